@@ -303,7 +303,8 @@ VX_API int vx_ClearSeqBufs(uint32_t handle);
 
 /* Captures leave a locked image of the ring alone. Locks nest. VX_IMAGE_LOCKED: it is just being filled. */
 VX_API int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
-/* Takes back one lock of vx_LockSeqBuf or of the image queue. */
+/* Gives back a picture that was taken from the image queue. For any other image it takes back one lock of
+ * vx_LockSeqBuf. */
 VX_API int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
 
 /* The image that is being filled, or will be next, with its place in the ring, from 1, and the one that was
@@ -464,7 +465,7 @@ VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, ui
 /* While there is a queue, each picture stays locked until the application has taken it from the queue and
  * unlocked it with vx_UnlockSeqBuf. Mode is 0. */
 VX_API int vx_InitImageQueue(uint32_t handle, int32_t mode);
-/* Ends the queue that vx_InitImageQueue began. */
+/* Ends the queue that vx_InitImageQueue began, and gives back all its pictures. */
 VX_API int vx_ExitImageQueue(uint32_t handle);
 
 /* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
@@ -478,7 +479,7 @@ enum {
     VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
     VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
     VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: the pictures that wait */
-    VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures */
+    VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures that wait */
     VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
 };
 typedef struct {
@@ -587,7 +588,8 @@ VX_API int vx_UnlockDDMem(uint32_t handle);
 VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
 /* While a capture runs in a mode of OpenGL: the next frame also goes into the first free image of the ring,
  * and VX_EVENT_STOLEN tells of it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else
- * VX_CM_BGRA8_PACKED until vx_DirectRenderer sets another. With VX_WAIT the call returns when it is there. */
+ * VX_CM_BGRA8_PACKED until vx_DirectRenderer sets another. With VX_WAIT the call returns when it is there.
+ * Where no image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
@@ -1967,9 +1969,11 @@ typedef struct {
     uint8_t reserved[36];
 } VxConversion;
 /* Converts an image memory that holds the sensor's own samples, of any depth, into another one or into
- * itself. Samples that you have written yourself must have 8 bits, 10 for the 10-bit unpacked modes and 12
- * for all others of more than 8 bits. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve
- * and the gamma that are set. The settings stay for the live pictures. */
+ * itself. Samples that you have written yourself must have the depth of the raw picture that the memory held
+ * before; brighter ones become white. If it held none, they must have 8 bits, 10 for the 10-bit unpacked
+ * modes and 12 for all others of more than 8 bits. Raw pictures from files must have been taken without
+ * mirroring. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve and the gamma that are set.
+ * The settings stay for the live pictures. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
 /* Prepares vx_ConvertImage, apart from the live pictures. Bayer mode is one of VX_BAYER_..., gamma is times

@@ -55,7 +55,6 @@ TEST(Capture, FreezeBringsOneFrameOfTheWantedArea)
         EXPECT_EQ(image.pixels[0], Ramp(16, 8, 0));
         EXPECT_EQ(image.pixels[31 * image.pitch + 63], Ramp(16 + 63, 8 + 31, 0));
         EXPECT_FALSE(camera.capture.IsCaptureRunning());
-        camera.images.UnlockAllImages();
     }
     EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 3u);
     EXPECT_EQ(camera.CountOf(CaptureEvent::SequenceComplete), 1u);
@@ -451,7 +450,7 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
         std::thread triggers([&] {
             while (!done) {
                 CodeOf([&] { open.capture.ForceTrigger(); });
-                open.images.UnlockAllImages();
+                CodeOf([&] { open.images.UnlockImage(1); });
                 std::this_thread::sleep_for(100us);
             }
         });

@@ -193,6 +193,10 @@ TEST_F(Color, ConvertsRawPicturesOfEveryDepth)
         const int middle = 320 * 100 + 160;
         const double share = Brightness(raw.pixels + middle * formats::LayoutOf(from).Bytes(), from);
         EXPECT_GT(share, 0.1);
+        // The first lines get samples that are too bright for the depth, if there are any.
+        const int step = formats::LayoutOf(from).Bytes(), bits = formats::LayoutOf(from).bits[0];
+        const uint32_t bright = bits % 8 ? 1 << bits : (1 << bits) - 1;
+        for (int i = 0; i < 320 * 10; i++) std::memcpy(raw.pixels + i * step, &bright, step);
         for (const uint32_t to :
              {VX_CM_MONO8, VX_CM_BGR8_PACKED, VX_CM_MONO10, VX_CM_RGB10_UNPACKED, VX_CM_MONO12,
               VX_CM_BGR10_PACKED, VX_CM_RGB10_PACKED, VX_CM_BGRA12_UNPACKED}) {
@@ -202,6 +206,7 @@ TEST_F(Color, ConvertsRawPicturesOfEveryDepth)
                                     {}};
             EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0) << from << " " << to;
             EXPECT_NEAR(Brightness(picture.pixels + middle * bytes, to), share, 0.01) << from << " " << to;
+            EXPECT_NEAR(Brightness(picture.pixels + 1600 * bytes, to), 1, 0.01) << from << " " << to;
             if (to == VX_CM_BGR8_PACKED) { // a finished picture can't be converted again
                 conversion.source = picture.pixels;
                 EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion),
@@ -212,7 +217,7 @@ TEST_F(Color, ConvertsRawPicturesOfEveryDepth)
         VxConversion inPlace{raw.pixels, raw.pixels, VX_CM_MONO8, VX_CONVERTER_NORMAL, 100, 0, 0,
                              100,        100,        {}};
         EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &inPlace, sizeof inPlace), 0);
-        EXPECT_NEAR(Brightness(raw.pixels + 160, VX_CM_MONO8), share, 0.01) << from;
+        EXPECT_NEAR(Brightness(raw.pixels + middle, VX_CM_MONO8), share, 0.01) << from;
         vx_FreeImageMem(handle, raw.pixels, raw.id);
     }
 }

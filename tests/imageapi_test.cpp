@@ -214,6 +214,34 @@ TEST_F(ImageApi, DiscardingSparesThePictureToCome)
     EXPECT_FALSE(camera->images.NextFree());
 }
 
+// Whatever happens to the queue, an image that the application has locked itself takes no frame.
+TEST_F(ImageApi, QueueLeavesTheLocksOfTheApplicationAlone)
+{
+    const Memory taken = Allocate(8, 4, 8), waits = Allocate(8, 4, 8), other = Allocate(8, 4, 8);
+    const auto free = [&] {
+        std::vector<int> ids;
+        for (const int id : camera->images.Sequence())
+            if (CodeOf([&] { camera->images.Use(id); }) == error::none) ids.push_back(id);
+        return ids;
+    };
+    for (const Memory &memory : {taken, waits, other}) vx_AddSeqBuf(handle, memory.id);
+    for (const int end : {VX_IMAGE_QUEUE_EXIT, VX_IMAGE_QUEUE_INIT}) {
+        vx_InitImageQueue(handle, 0);
+        for (const Memory &memory : {taken, waits, other}) camera->capture.queue.Push(memory.id);
+        for (const Memory &memory : {taken, waits}) vx_LockSeqBuf(handle, memory.id, memory.address);
+        EXPECT_EQ(vx_WaitForNextImage(handle, 0, nullptr, nullptr), 0);
+        EXPECT_EQ(free(), std::vector<int>());
+        EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_DISCARD, nullptr, 0), 0);
+        EXPECT_EQ(free(), std::vector{other.id});
+        vx_UnlockSeqBuf(handle, waits.id, waits.address);
+        EXPECT_EQ(free(), (std::vector{waits.id, other.id}));
+        EXPECT_EQ(vx_ImageQueue(handle, static_cast<uint32_t>(end), nullptr, 0), 0);
+        EXPECT_EQ(free(), (std::vector{waits.id, other.id}));
+        vx_UnlockSeqBuf(handle, taken.id, taken.address);
+        EXPECT_EQ(free(), (std::vector{taken.id, waits.id, other.id}));
+    }
+}
+
 TEST_F(ImageApi, HandsOutPicturesInOrder)
 {
     char *address = nullptr;

@@ -1,6 +1,8 @@
 // Image files: what is written comes back, and nothing that a file holds does harm.
 #include "device/capture/files/imagefile.h"
+#include "formats/component.h"
 #include <algorithm>
+#include <array>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <random>
@@ -140,18 +142,42 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
     }
 }
 
-TEST_F(ImageFile, GivesColorsInTheOrderOfTheMemory)
+// Whatever has red, green and blue shows the same colours in every file that takes it, and after loading.
+TEST_F(ImageFile, KeepsTheColorsOfEveryMode)
 {
-    const std::vector<uint8_t> redFirst{30, 20, 10, 40}, blueFirst{10, 20, 30, 40};
-    for (const Type type : {Type::Bmp, Type::Png, Type::Jpeg}) {
-        Sample saved(32, VX_CM_RGBA8_PACKED, 1, 1), same(saved), other(32, VX_CM_BGRA8_PACKED, 1, 1);
-        std::ranges::copy(redFirst, saved.memory.begin());
-        imagefile::Save(saved.image, type, file, 100);
-        for (Sample *loaded : {&same, &other}) {
-            loaded->image.pixels = loaded->memory.data();
-            imagefile::Load(file, loaded->image).CopyTo(loaded->image);
-            for (size_t i = 0; i < 3; i++)
-                EXPECT_NEAR(loaded->memory[i], (loaded == &same ? redFirst : blueFirst)[i], 3) << int(type);
+    const std::array<uint8_t, 3> colors{0x40, 0x80, 0xC0}; // five bits hold them, too
+    const auto componentOf = [](uint32_t mode, int color) {
+        return formats::Component(formats::LayoutOf(mode), mode & VX_CM_RGB_ORDER ? 2 - color : color);
+    };
+    const auto expectColors = [&](const uint8_t *pixel, uint32_t mode) {
+        for (int i = 0; i < 3; i++) EXPECT_NEAR(componentOf(mode, i).ByteOf(pixel), colors[i], 3) << i;
+    };
+    for (const formats::ColorMode &mode : formats::ColorModes()) {
+        if (mode.layout.family != formats::PixelLayout::Color || mode.layout.raw || !mode.name) continue;
+        if (mode.layout.Bytes() == 1) continue; // too few bits
+        for (const Type type : {Type::Bmp, Type::Png, Type::Jpeg}) {
+            SCOPED_TRACE(testing::Message() << mode.name << ' ' << int(type));
+            Sample saved(formats::ColorModeBitsPerPixel(mode.number), mode.number, 1, 1);
+            std::ranges::fill(saved.memory, 0);
+            for (int i = 0; i < 3; i++) {
+                const formats::Component to = componentOf(mode.number, i);
+                uint32_t element = 0;
+                std::memcpy(&element, &saved.memory[to.offset], to.bytes);
+                element |= colors[i] << to.bits >> 8 << to.shift;
+                std::memcpy(&saved.memory[to.offset], &element, to.bytes);
+            }
+            if (CodeOf([&] { imagefile::Save(saved.image, type, file, 100); }) != error::none) continue;
+            int loads = 0;
+            for (const uint32_t into :
+                 std::initializer_list<uint32_t>{mode.number, VX_CM_BGR8_PACKED, VX_CM_RGB8_PACKED,
+                                                 VX_CM_BGRA8_PACKED, VX_CM_RGBA8_PACKED}) {
+                Sample loaded(formats::ColorModeBitsPerPixel(into), into, 1, 1);
+                const auto load = [&] { imagefile::Load(file, loaded.image).CopyTo(loaded.image); };
+                if (CodeOf(load) != error::none) continue; // a file isn't brought to another depth
+                expectColors(loaded.memory.data(), *loaded.image.frame.colorMode);
+                loads++;
+            }
+            EXPECT_GE(loads, 1);
         }
     }
 }

@@ -8,7 +8,7 @@ namespace {
 
 constexpr auto codeOfUse = [](ImageStore &store, int id) { return CodeOf([&] { store.Use(id); }); };
 
-// Delivers a frame and locks it as the image queue does, and tells the image that took it; 0: none could.
+// Delivers a frame, locks its image as an application does, and tells the image that took it; 0: none could.
 int Deliver(ImageStore &store, bool *complete = nullptr)
 {
     auto target = store.NextFree();
@@ -71,12 +71,12 @@ TEST(ImageStore, FillsTheRingInTurnAndLeavesOutLockedImages)
     EXPECT_TRUE(complete);
     EXPECT_EQ(Deliver(store), 0);
 
-    store.UnlockAllImages();
+    for (const int id : store.Sequence()) store.UnlockImage(id);
     {
         auto abandoned = store.NextFree();
     }
     EXPECT_EQ(Deliver(store), 3);
-    store.UnlockAllImages();
+    store.UnlockImage(3);
     store.Rewind();
     EXPECT_EQ(Deliver(store), 1);
 }

@@ -105,6 +105,11 @@ TEST(Ipl, MakesEveryColorModeOfEverySubstitute)
                 if (!possible) continue;
                 Picture expected(raw ? name.substr(0, name.find_first_of("18")) + format : format, 6, 3);
                 frame.ConvertTo(expected);
+                if (expected.format->channels == 4)
+                    expected.ForEach([&](int x, int y) {
+                        const auto [first, second, third, opaque] = expected.Read(x, y);
+                        expected.Write(x, y, {first, second, third, 0});
+                    });
                 standin::Mirror(expected, mirror, flip);
                 ASSERT_TRUE(conversion.Shows(expected))
                     << name << " to " << format << " " << mirror << flip << gap;

@@ -185,6 +185,18 @@ TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
     }
 }
 
+TEST_F(OpenGl, TheSharpnessOfItsImageCanBeMeasured)
+{
+    ASSERT_EQ(Set(vx_Measure, VX_MEASURE_SET_AREA, VxMeasureArea{0, 0, {0, 0, width, height}}), 0);
+    ASSERT_EQ(Set<uint32_t>(vx_Measure, VX_MEASURE_SET_MEASURE, VX_SHARPNESS_SQUARED_GRADIENT), 0);
+    for (const uint32_t mode : {VX_DISPLAY_LAYER, VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL})
+        for (const int colorMode : {VX_CM_BGR8_PACKED, VX_CM_SENSOR_RAW8, VX_CM_MONO8}) {
+            ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
+            Open(mode);
+            EXPECT_GT(Get<VxMeasureArea>(vx_Measure, VX_MEASURE_GET_SHARPNESS).sharpness, 0) << colorMode;
+        }
+}
+
 TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
 {
     for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {

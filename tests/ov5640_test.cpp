@@ -177,11 +177,13 @@ TEST_F(Ov5640, ParameterSetsKeepItsSettings)
     }
 }
 
-class Ov5640Focus : public Ov5640, public testing::WithParamInterface<int> {
+class Ov5640Focus : public Ov5640, public testing::WithParamInterface<std::tuple<int, int>> {
 protected:
-    void StartAt(int place)
+    void StartAt(const ParamType &start)
     {
+        const auto [place, colorMode] = start;
         OpenForPictures();
+        ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
         ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
         ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, place), 0);
         for (const uint32_t event : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME}) Watch(handle, event);
@@ -209,14 +211,16 @@ TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
     EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
 }
 
-INSTANTIATE_TEST_SUITE_P(, Ov5640Focus, testing::Values(112, 240), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, Ov5640Focus,
+                         testing::Combine(testing::Values(112, 240),
+                                          testing::Values(VX_CM_BGR8_PACKED, VX_CM_JPEG)));
 
 // These tests don't ask where a search ends: under the thread sanitizer pictures come later than it waits.
 using ThreadsOv5640 = Ov5640Focus;
 
 TEST_F(ThreadsOv5640, ASearchThatIsStoppedGoesBack)
 {
-    StartAt(112);
+    StartAt({112, VX_CM_BGR8_PACKED});
     for (int frames : {0, 3}) {
         ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
         while (frames--) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);

@@ -248,7 +248,21 @@ TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)
     camera.images.LockImage(second);
     EXPECT_EQ(steal(VX_CM_MONO8), error::allImagesInUse);
     EXPECT_EQ(camera.CountOf(CaptureEvent::Stolen), 1);
-    camera.images.UnlockAllImages();
+    EXPECT_EQ(camera.CountOf(CaptureEvent::FrameError), 2);
+    const VxCaptureErrors errors = capture.GetCaptureStatus();
+    EXPECT_EQ(errors.by_class[VX_LOST_NOT_CONVERTED], 1);
+    EXPECT_EQ(errors.by_class[VX_LOST_NO_IMAGE], 1);
+    for (const int id : {first, second}) camera.images.UnlockImage(id);
+
+    // A wish ends with the capture whose frame was meant.
+    capture.StopCapture();
+    capture.SetTriggerMode(VX_TRIGGER_SOFTWARE);
+    capture.FreezeVideo(VX_DONT_WAIT);
+    capture.Steal(VX_CM_MONO8, false);
+    capture.StopCapture();
+    capture.SetTriggerMode(VX_TRIGGER_OFF);
+    capture.FreezeVideo(VX_WAIT);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Stolen), 1);
 
     capture.SetScreen({});
     EXPECT_FALSE(camera.images.Find(screen));

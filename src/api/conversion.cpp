@@ -1,7 +1,10 @@
 // Conversion of raw images that the application keeps in its image memories.
 #include "api/images.h"
 #include "device/renderer/edges.h"
+#include <algorithm>
+#include <functional>
 #include <iterator>
+#include <numeric>
 
 static_assert(sizeof(VxConversion) == 80);
 
@@ -37,6 +40,21 @@ void Mirror(std::vector<uint8_t> &pixels, const Image &image, int columns, int b
     }
 }
 
+// An application can write samples that are brighter than the white of their depth.
+bool IsTooBright(const Image &image, int bits)
+{
+    if (bits % 8 == 0) return false;
+    const auto *samples = reinterpret_cast<const uint16_t *>(image.pixels);
+    return std::accumulate(samples, samples + image.bytes / 2, 0U, std::bit_or()) >> bits != 0;
+}
+
+void MakeWhite(std::vector<uint8_t> &pixels, int bits)
+{
+    auto *const samples = reinterpret_cast<uint16_t *>(pixels.data());
+    const auto white = static_cast<uint16_t>((1 << bits) - 1);
+    for (size_t i = 0; i < pixels.size() / 2; i++) samples[i] = std::min(samples[i], white);
+}
+
 void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode,
              const renderer::Toning *toning = nullptr)
 {
@@ -51,8 +69,11 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     // red column to the left.
     const bool turned = HasRedBelow(camera, raw), mirrored = HasRedRight(camera, raw);
     const int width = mirrored ? sensor::RoundDown(raw.width, 2) : raw.width;
+    const int bits = formats::LayoutOf(samples).bits[0];
+    const bool tooBright = IsTooBright(raw, bits);
     std::vector<uint8_t> copy;
-    if (mirrored || inPlace) copy.assign(raw.pixels, raw.pixels + raw.bytes);
+    if (mirrored || inPlace || tooBright) copy.assign(raw.pixels, raw.pixels + raw.bytes);
+    if (tooBright) MakeWhite(copy, bits);
     if (mirrored) Mirror(copy, raw, width, formats::Find(samples)->groupBytes);
     const renderer::ImageDescriptor conversion{
         .source = copy.empty() ? raw.pixels : copy.data(),

@@ -91,7 +91,7 @@ void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &a
     // A running capture gives way once it has brought a frame, or if a change has begun it anew.
     Require(!control.IsRunning() || begunAnew || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
-    TakeWaitingTrigger();
+    EndForGood();
     if (cameraImages.AreKept()) wait = noWait;
     steps = {before, after};
     BeginSingle(static_cast<uint32_t>(wait));
@@ -113,7 +113,7 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool anew)
 {
     Require(wait <= longestWait);
     Require(!control.IsRunning() || begunAnew, error::captureRunning);
-    if (anew) TakeWaitingTrigger();
+    if (anew) EndForGood();
     const bool live = trigger.mode & VX_TRIGGER_LIVE;
     Require(!IsTriggerModeSet() || (live && facts.triggeredLive), error::triggerActive);
     if (anew) {
@@ -166,7 +166,7 @@ void CCaptureEngine::StopCapture()
 {
     continues = awaited = false;
     Halt();
-    CodeOf([this] { TakeWaitingTrigger(); });
+    CodeOf([this] { EndForGood(); });
 }
 
 void CCaptureEngine::Halt()
@@ -232,7 +232,7 @@ void CCaptureEngine::Continue() noexcept
 {
     const KEM_RETURN_CODE code = CodeOf([this] { BeginAgain(); });
     pausing = false;
-    if (code != error::none && !continues) CodeOf([this] { TakeWaitingTrigger(); });
+    if (code != error::none && !continues) CodeOf([this] { EndForGood(); });
 }
 
 void CCaptureEngine::OnStatus(devicedriver::entry::Name name)

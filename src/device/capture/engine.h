@@ -196,7 +196,7 @@ private:
     void PutInForce(const Trigger &next);
     void SwitchTrigger(Trigger next);
     void ChooseTrigger(const Trigger &next);
-    void TakeWaitingTrigger();
+    void EndForGood();
     void Halt();
     void CaptureVideo(uint32_t wait, bool anew);
     void Begin(uint32_t wait, bool single);

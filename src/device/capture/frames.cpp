@@ -212,6 +212,8 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     Outcome outcome{.image = delivery.onScreen ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
     if (delivery.onScreen) outcome.stolen = Steal(slot, information);
+    if (const auto code = outcome.stolen.value_or(error::none))
+        outcome.errorClass = code == error::allImagesInUse ? VX_LOST_NO_IMAGE : VX_LOST_NOT_CONVERTED;
     if (damaged) {
         outcome.code = error::checksum;
         outcome.errorClass = VX_LOST_CHECKSUM;
@@ -309,12 +311,12 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
 void FrameThread::Announce(const Outcome &outcome)
 {
     if (outcome.image) queue.Push(outcome.image);
-    if (outcome.code == error::none) {
-        events.OnCapture(CaptureEvent::Frame, 0);
-    } else if (reportsErrors) {
+    if (outcome.code == error::none) events.OnCapture(CaptureEvent::Frame, 0);
+    const bool lost = outcome.code != error::none || outcome.errorClass;
+    if (lost && reportsErrors) {
         events.OnCapture(CaptureEvent::CaptureError, outcome.errorClass);
         OnFrameLost(outcome.errorClass, 0);
-    } else {
+    } else if (lost) {
         RecordCaptureError(outcome.errorClass, 0);
     }
     if (outcome.ringComplete) events.OnCapture(CaptureEvent::SequenceComplete, 0);

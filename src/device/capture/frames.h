@@ -73,9 +73,11 @@ public:
     void AddImpatient(int count);
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    // The next frame that goes to the screen goes into the ring, too. A wait that fails withdraws the wish.
+    // The next frame that goes to the screen goes into the ring, too. A wait that fails withdraws the wish,
+    // and so does EndStealing with a failure.
     void AskToSteal(uint32_t colorMode);
     KEM_RETURN_CODE WaitForStolen(std::chrono::milliseconds limit);
+    void EndStealing(KEM_RETURN_CODE code);
 
     // Whether a frame of this request or of a later one has come, good or bad.
     bool HasFrameSince(uint32_t start) const;
@@ -90,8 +92,8 @@ public:
 private:
     struct Outcome {
         KEM_RETURN_CODE code = error::none;
-        uint8_t errorClass = 0;
-        int image = 0; // id of the image with the frame; negative: the check sum was wrong; 0: none
+        uint8_t errorClass = 0; // also without a code: the frame was shown, but could not be stolen
+        int image = 0;          // id of the image with the frame; negative: the check sum was wrong; 0: none
         bool ringComplete = false;
         std::optional<KEM_RETURN_CODE> stolen = {}; // result of Steal, if a frame was to be stolen
     };
@@ -109,7 +111,6 @@ private:
               uint32_t colorMode);
     std::optional<KEM_RETURN_CODE> Steal(const CImgMemPool::Slot &slot,
                                          const devicedriver::ImageInformation &information);
-    void EndStealing(KEM_RETURN_CODE code);
     renderer::ImageDescriptor ConversionOf(const CImgMemPool::Slot &slot,
                                            const devicedriver::ImageInformation &information,
                                            const Image &target) const;

@@ -271,12 +271,41 @@ ImageStore::Progress ImageStore::GetProgress() const
     return {last ? last : active, active, static_cast<int>(next)};
 }
 
+// For a thread that is about to keep others from writing into the image.
+ImageStore::Slot &ImageStore::Unwritten(int id) const
+{
+    Slot &slot = At(id);
+    Require(slot.writer == nobody || slot.writer == std::this_thread::get_id(), error::imageLocked);
+    return slot;
+}
+
 void ImageStore::LockImage(int id)
 {
     std::lock_guard lock(mutex);
+    Unwritten(id).locks++;
+}
+
+void ImageStore::UnlockImage(int id)
+{
+    std::lock_guard lock(mutex);
     Slot &slot = At(id);
-    Require(slot.writer == nobody || slot.writer == std::this_thread::get_id(), error::imageLocked);
-    slot.locks++;
+    if (slot.queued == Queued::Taken)
+        slot.queued = Queued::No;
+    else if (slot.locks > 0)
+        slot.locks--;
+}
+
+void ImageStore::SetQueued(int id, Queued state)
+{
+    std::lock_guard lock(mutex);
+    Unwritten(id).queued = state;
+}
+
+void ImageStore::EndQueue()
+{
+    std::lock_guard lock(mutex);
+    for (const auto &slot : slots)
+        if (slot) slot->queued = Queued::No;
 }
 
 ImageLock::ImageLock(ImageStore &store, int id) : store(store), id(id)
@@ -286,15 +315,8 @@ ImageLock::ImageLock(ImageStore &store, int id) : store(store), id(id)
     store.At(id).locks++;
 }
 
-void ImageStore::UnlockImage(int id)
+ImageLock::~ImageLock()
 {
-    std::lock_guard lock(mutex);
-    if (Slot &slot = At(id); slot.locks > 0) slot.locks--;
-}
-
-void ImageStore::UnlockAllImages()
-{
-    std::lock_guard lock(mutex);
-    for (const auto &slot : slots)
-        if (slot && slot->locks > 0) slot->locks--;
+    std::lock_guard lock(store.mutex);
+    store.slots[id - 1]->locks--; // a locked image can't have been freed
 }

@@ -111,8 +111,14 @@ public:
     // The application's locks, which keep captures away from an image; they nest. Locking fails with
     // imageLocked while another thread writes into the image.
     void LockImage(int id);
+    // Gives a picture back that the application has taken from the queue; if it hasn't, takes back one lock.
     void UnlockImage(int id);
-    void UnlockAllImages();
+
+    // The image queue keeps captures away from its pictures, too: while they wait, and while the application
+    // has them. Fails as LockImage does.
+    enum class Queued { No, Waits, Taken };
+    void SetQueued(int id, Queued state);
+    void EndQueue(); // sets all to No
 
 private:
     friend class ImageLock;
@@ -120,11 +126,13 @@ private:
         Image image;
         oslib::Memory memory; // none if the application owns the pixels
         unsigned locks = 0;
+        Queued queued = Queued::No;
         std::thread::id writer; // who has it on lease
-        bool Usable() const { return locks == 0 && writer == std::thread::id(); }
+        bool Usable() const { return locks == 0 && queued == Queued::No && writer == std::thread::id(); }
     };
 
     Slot &At(int id) const;
+    Slot &Unwritten(int id) const;
     static std::unique_ptr<Slot> MakeSlot(int width, int height, int bitsPerPixel);
     Image Add(std::unique_ptr<Slot> slot);
     Lease Lend(Slot &slot);
@@ -148,10 +156,7 @@ private:
 class ImageLock {
 public:
     ImageLock(ImageStore &store, int id);
-    ~ImageLock()
-    {
-        CodeOf([this] { store.UnlockImage(id); });
-    }
+    ~ImageLock();
     ImageLock(const ImageLock &) = delete;
 
 private:

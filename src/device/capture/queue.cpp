@@ -20,15 +20,13 @@ bool ImageQueue::Close()
         old = std::exchange(entries, nullptr);
     }
     if (!old) return false;
-    std::deque<int> ids;
     {
         std::lock_guard lock(old->mutex);
         old->closed = true;
-        ids.swap(old->ids);
+        old->ids.clear();
+        images.EndQueue();
     }
     old->changed.notify_all();
-    for (const int id : ids) Unlock(id);
-    images.UnlockAllImages(); // also those that the application has taken and not unlocked
     return true;
 }
 
@@ -36,10 +34,10 @@ void ImageQueue::Push(int id)
 {
     std::lock_guard lock(mutex);
     if (!entries) return;
-    // The application may have freed or taken the image meanwhile.
-    if (id != 0 && CodeOf([&] { images.LockImage(std::abs(id)); }) != error::none) return;
     std::lock_guard inner(entries->mutex);
     entries->ids.push_back(id);
+    // The application may have freed the image meanwhile, or be writing into it.
+    if (CodeOf([&] { Mark(id, ImageStore::Queued::Waits); }) != error::none) return entries->ids.pop_back();
     entries->changed.notify_one();
 }
 
@@ -60,8 +58,10 @@ ImageQueue::Wait ImageQueue::WaitForNext(uint32_t milliseconds, int *id)
             return Wait::Cancelled;
         }
     }
-    if (id) *id = queue->ids.front();
+    const int next = queue->ids.front();
+    Mark(next, ImageStore::Queued::Taken);
     queue->ids.pop_front();
+    if (id) *id = next;
     return Wait::Taken;
 }
 
@@ -83,27 +83,17 @@ uint32_t ImageQueue::GetCount() const
 
 void ImageQueue::DiscardAll()
 {
-    std::lock_guard lock(mutex); // no picture can be pushed between emptying the queue and unlocking
-    Require(entries != nullptr, error::nullPointer);
-    {
-        std::lock_guard inner(entries->mutex);
-        entries->ids.clear();
-    }
-    images.UnlockAllImages();
+    const auto queue = Get(error::nullPointer);
+    std::lock_guard lock(queue->mutex);
+    Drop(*queue, queue->ids.size());
 }
 
 void ImageQueue::DropNewest(uint32_t count)
 {
     const auto queue = Get(error::nullPointer);
-    std::deque<int> dropped;
-    {
-        std::lock_guard lock(queue->mutex);
-        Require(count <= queue->ids.size());
-        const auto first = queue->ids.end() - static_cast<ptrdiff_t>(count);
-        dropped.assign(first, queue->ids.end());
-        queue->ids.erase(first, queue->ids.end());
-    }
-    for (const int id : dropped) Unlock(id);
+    std::lock_guard lock(queue->mutex);
+    Require(count <= queue->ids.size());
+    Drop(*queue, count);
 }
 
 std::shared_ptr<ImageQueue::Entries> ImageQueue::Get(KEM_RETURN_CODE otherwise) const
@@ -113,7 +103,16 @@ std::shared_ptr<ImageQueue::Entries> ImageQueue::Get(KEM_RETURN_CODE otherwise) 
     return entries;
 }
 
-void ImageQueue::Unlock(int id) noexcept
+void ImageQueue::Mark(int id, ImageStore::Queued state)
 {
-    if (id != 0) CodeOf([&] { images.UnlockImage(std::abs(id)); });
+    if (id != 0) images.SetQueued(std::abs(id), state);
+}
+
+// Takes the newest pictures out of the queue, whose mutex the caller holds.
+void ImageQueue::Drop(Entries &queue, size_t count)
+{
+    for (; count > 0; count--) {
+        Mark(queue.ids.back(), ImageStore::Queued::No);
+        queue.ids.pop_back();
+    }
 }

@@ -1,5 +1,5 @@
-// The ids of delivered images, in order, for an application that takes them one by one. An image in the queue
-// is locked for the application, who unlocks it when done.
+// The ids of delivered images, in order, for an application that takes them one by one. From Push on,
+// captures leave the image alone, until the application unlocks it, or the queue discards or ends.
 #pragma once
 #include "device/capture/images.h"
 #include <condition_variable>
@@ -41,7 +41,8 @@ private:
         bool closed = false;
     };
     std::shared_ptr<Entries> Get(KEM_RETURN_CODE otherwise) const;
-    void Unlock(int id) noexcept;
+    void Mark(int id, ImageStore::Queued state);
+    void Drop(Entries &queue, size_t count);
 
     ImageStore &images;
     mutable std::mutex mutex;         // guards the pointer to the entries; taken before their mutex

@@ -104,9 +104,13 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
         SwitchTrigger(next);
 }
 
-void CCaptureEngine::TakeWaitingTrigger()
+// Nobody can steal a frame of the last capture any more, and a trigger that waited for its end comes into
+// force.
+void CCaptureEngine::EndForGood()
 {
-    if (!waiting || pausing || control.IsInterrupted()) return;
+    if (pausing) return;
+    frames.EndStealing(error::timeout);
+    if (!waiting || control.IsInterrupted()) return;
     Halt();
     SwitchTrigger(*waiting);
 }

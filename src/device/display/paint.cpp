@@ -1,6 +1,6 @@
 // One walk over the target for all placings, and a small reader of pixels for each way in which they lie.
 #include "device/display/paint.h"
-#include "core/jpeg.h"
+#include "device/capture/unpacked.h"
 #include "formats/component.h"
 #include "formats/ycbcr.h"
 #include <algorithm>
@@ -136,15 +136,6 @@ auto ReadPlanes(const Picture &picture, View view)
     };
 }
 
-Picture Decode(const Image &image, const Picture &compressed)
-{
-    thread_local std::vector<uint8_t> pixels;
-    pixels.resize(image.bytes);
-    const std::span data(image.pixels, std::min<size_t>(image.frame.interfaceWord, image.bytes));
-    jpeg::Read(std::span<const uint8_t>(data), jpeg::Layout::Bgr, pixels, compressed.pitch);
-    return {pixels.data(), compressed.pitch, compressed.width, compressed.height, VX_CM_BGR8_PACKED};
-}
-
 } // namespace
 
 Placing AsItIs(const Image &image, Turn turn)
@@ -156,8 +147,7 @@ Placing AsItIs(const Image &image, Turn turn)
 
 void Paint(const Surface &target, const Image &image, const Placing &placing)
 {
-    Picture picture = PictureIn(image);
-    if (picture.colorMode == VX_CM_JPEG) picture = Decode(image, picture);
+    const Picture picture = PictureIn(Unpacked(image));
     const PixelLayout &layout = formats::LayoutOf(picture.colorMode);
     const bool redFirst = picture.colorMode & VX_CM_RGB_ORDER;
     const auto walk = [&](auto read) { Walk(target, picture, placing, read); };

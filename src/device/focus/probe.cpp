@@ -1,4 +1,5 @@
 #include "device/focus/probe.h"
+#include "device/capture/unpacked.h"
 #include "device/focus/sharpness.h"
 #include <cmath>
 
@@ -41,9 +42,9 @@ void Probe::OnPicture(const Image &picture, TaskThread &tasks) noexcept
 {
     const FrameFacts &frame = picture.frame;
     const std::lock_guard lock(mutex);
-    if (!order || !order->pictures.Has(frame) || !frame.colorMode || !HasSharpness(*frame.colorMode)) return;
+    if (!order || !order->pictures.Has(frame)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
-        const double sharpness = Sharpness(picture, order->part, {.step = 3});
+        const double sharpness = Sharpness(Unpacked(picture), order->part, {.step = 3});
         tasks.Post(std::bind_front(order->take, static_cast<int32_t>(std::lround(1000 * sharpness))));
         order.reset();
     });

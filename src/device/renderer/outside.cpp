@@ -85,6 +85,18 @@ void Widen(const uint8_t *from, uint8_t *to, const ImageDescriptor &image)
         fill([=](size_t x) { return OfBytes(from, x) << 8 | noColor; });
 }
 
+// The SDK's library makes pixels opaque. In our pictures the fourth sample is 0, whoever has made them.
+void ClearFourthSamples(const Pixels &picture, const PixelLayout &layout, Strips &strips)
+{
+    strips.ForEach(0, [&](const Strip &strip) {
+        const size_t first = size_t(strip.top) * picture.width, end = size_t(strip.bottom) * picture.width;
+        const auto clear = [=](auto *samples) {
+            for (size_t n = first; n < end; n++) samples[4 * n + 3] = 0;
+        };
+        layout.elementBytes == 2 ? clear(reinterpret_cast<uint16_t *>(picture.data)) : clear(picture.data);
+    });
+}
+
 uint32_t OutsideFormatOf(uint32_t colorMode)
 {
     using enum PixelType; // the SDK's library calls an unused fourth sample alpha
@@ -137,6 +149,7 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips
         Mirror(result.get(), image.mirror, image.flip);
     });
     if (wish.matrix != identity) CodeOf([&] { CorrectColors(result.get(), picture.format, wish.matrix); });
+    if (layout.elements == 4) ClearFourthSamples(picture, layout, strips);
     for (int y = 0; apart && y < height; y++) {
         const uint8_t *from = picture.data + y * lineBytes;
         uint8_t *to = image.target + y * image.targetPitch;
