@@ -147,6 +147,7 @@ private:
     enum class Parts { Changed, All };
     template <class Self, class Visit> static void ForEachPart(Self &self, Visit visit);
     void Write(const Settings &next, Parts parts);
+    void Fit(Settings &next) const;
     void FollowTrigger();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
@@ -196,5 +197,4 @@ public: // the parts
 private:
     std::unique_ptr<sensor::Owner> owner;
     std::unique_ptr<CSensorBase> sensor;
-    std::optional<int> gainBefore; // the master gain before the exposure began to follow the trigger's input
 };

@@ -109,10 +109,11 @@ public:
     const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
     uint32_t GetTriggerMode() const { return trigger.mode; } // of the trigger in force
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
-    bool ExposureFollowsInput() const
+    static bool IsSynchronous(uint32_t mode) // then the exposure follows the input
     {
-        return trigger.mode & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
+        return mode & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
     }
+    bool ExposureFollowsInput() const { return IsSynchronous(trigger.mode); }
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread
@@ -170,7 +171,7 @@ public:
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);
-    bool IsTriggeredWith(const Settings &next) const; // whether a trigger is in force once they are applied
+    uint32_t TriggerModeWith(const Settings &next) const; // that is in force once they are applied
 
 private:
     void TakeSlotsBack() override { frames.TakeSlotsBack(); }

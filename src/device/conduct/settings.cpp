@@ -40,16 +40,24 @@ CDevice::Settings CDevice::GetSettings() const
 void CDevice::Apply(Settings next)
 {
     Require(Sensor().Chip().GoesWith(next.sensor.partial, next.capture.triggerMode), error::notSupported);
-    next.sensor.triggered = capture.IsTriggeredWith(next.capture);
-    next.SettleLines();
+    Fit(next);
     Change([&] { Write(next, Parts::Changed); });
+}
+
+// Where a setting of one part follows from those of others.
+void CDevice::Fit(Settings &next) const
+{
+    const uint32_t trigger = capture.TriggerModeWith(next.capture);
+    next.sensor.triggered = trigger != VX_TRIGGER_OFF;
+    if (!CCaptureEngine::IsSynchronous(trigger)) next.automatics.gainBefore.reset();
+    next.SettleLines();
 }
 
 void CDevice::Replace(Settings next)
 {
     sequencer.SwitchOff();
     const Settings now = GetSettings();
-    next.sensor.triggered = capture.IsTriggeredWith(next.capture);
+    Fit(next);
     // If only what follows from the sensor's settings differs, the sensor is left alone. But a return to the
     // defaults also resets what only the sensor's family knows.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
@@ -120,7 +128,6 @@ void CDevice::Write(const Settings &next, Parts parts)
 // settings, so that the chip stops only once for all of them.
 void CDevice::FollowTrigger()
 {
-    if (!capture.ExposureFollowsInput()) gainBefore.reset(); // the gain comes with the settings, too
     const bool on = capture.IsTriggerModeSet();
     if (on == sensor->Chip().Current().triggered) sensor->SetTrigger(on);
 }
