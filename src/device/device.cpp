@@ -293,13 +293,14 @@ void CDevice::Return(const CCameraList::Camera &camera)
 void CDevice::SetUpAt(const CCameraList::Camera &place)
 {
     capture.continues = capture.IsLiveRunning();
-    const Settings kept = GetSettings();
+    const Settings kept = GetOwnSettings();
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(place.deviceIndex));
     deviceId = place.deviceIndex;
     LoadUserSet();
     ReadStatus();
     SetUpWith(ReadLinkFacts(), kept); // it may be on another kind of port
+    owed.reset();
     if (notice) SwitchNotice(true);
     CodeOf([this] { JoinGroup(); });
 }

@@ -101,6 +101,42 @@ void CDevice::PauseLive(const std::function<void()> &action)
     owner->LetFramesGoOn(true);
 }
 
+void CDevice::Lend(const std::function<void(Settings &next)> &operation)
+{
+    const Settings before = GetSettings();
+    const sensor::Board::LivePause pause(*owner);
+    ChangeOrUndo(
+        [&] {
+            Settings next = before;
+            capture.Lend([&] { operation(next); });
+            GiveBack(next);
+            owner->LetFramesGoOn(true);
+        },
+        [&] { GiveBack(before); });
+}
+
+// Unlike a change, this leaves what can be given back, even if something else can't.
+void CDevice::GiveBack(Settings due)
+{
+    Fit(due);
+    const auto write = [&] { Write(due, Parts::Changed); };
+    const KEM_RETURN_CODE code = CodeOf([&] { sequencer.FollowAtEnd(write); });
+    owed.reset();
+    if (code != error::none) owed = {.due = due, .left = GetSettings()};
+    Require(code == error::none, code);
+}
+
+// What the application has set, and not what a long operation has left in a camera that went.
+CDevice::Settings CDevice::GetOwnSettings() const
+{
+    Settings own = GetSettings();
+    if (!owed) return own;
+    ForEachPart(*this, [&](const auto &, auto member, auto) {
+        if (own.*member == owed->left.*member) own.*member = owed->due.*member;
+    });
+    return own;
+}
+
 void CDevice::Change(const std::function<void()> &change)
 {
     const Settings before = GetSettings();
