@@ -1075,9 +1075,11 @@ typedef struct {
     uint32_t *pixel_clock;   /* gets the clock */
     double *frame_rate;      /* gets the highest frame rate at it */
 } VxOptimalTiming;
-/* Finds and sets the fastest pixel clock at which no frame is lost, by trying: that captures into the image
- * memories, and can take minutes. Exposure and frame rate stay as far as they can. Refused in standby, and
- * with automatic exposure, a trigger, binning or subsampling. */
+/* Finds and sets the fastest pixel clock at which no frame is lost, by trying, which can take minutes. The
+ * frames of that reach neither image memories nor queue, and no event tells of them; then live pictures go
+ * on. Exposure and frame rate stay as far as they can. Images that the camera keeps are given up.
+ * vx_ExitCamera ends the search: VX_CANCELLED. Refused in standby, and with automatic exposure, a trigger,
+ * binning or subsampling. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
 /* The old form of vx_OptimalCameraTiming, not for the board 0x60, camera modules or cameras behind the Talvo
  * SDK; mode is 0. It tries with the whole sensor, whatever the area. */
@@ -1944,7 +1946,8 @@ VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 enum {
     /* Measures it at every pixel clock, which takes up to a minute, and stores it in the camera, which
      * corrects it from then on. The camera has to look at an evenly lit white surface, and is left with its
-     * defaults. With a uint32_t VX_NOISE_FORCED the result can only be replaced by another such call. */
+     * defaults; after a failure, with its settings. Refused while the sequencer runs or is configured. With a
+     * uint32_t VX_NOISE_FORCED the result can only be replaced by another such call. */
     VX_NOISE_CALIBRATE = 1,
     VX_NOISE_HAS_TABLE = 2, /* uint32_t */
     VX_NOISE_CLEAR = 3,     /* what a calibration has stored; the factory's table stays */

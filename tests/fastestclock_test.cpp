@@ -6,14 +6,13 @@ namespace {
 
 class FastestClock : public SimulatedCameras {
 protected:
-    void Open(const std::string &keys, bool withImage = true)
+    void Open(const std::string &keys)
     {
         Connect("[Camera1]\nPicture=flat:9\nPace=free\n" + keys);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-        const auto [width, height] = camera->Sensor().GetAoiLimits().most;
         ASSERT_EQ(vx_SetImageAOI(handle, 16, 8, 256, 16), 0);
-        if (withImage) camera->images.AddToSequence(camera->images.Allocate(width, height, 32).id);
+        camera->images.AddToSequence(camera->images.Allocate(256, 16, 32).id);
         ASSERT_EQ(vx_SetFrameRate(handle, 7, nullptr), 0);
         ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
         oslib::ScalePauses(0.005);
@@ -43,6 +42,10 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
     Open("Sensor=" + std::to_string(sensorId) + "\nLose=" + std::to_string(lose) +
          "\nBoard=" + std::to_string(board) + "\nLoseAbove=" + std::to_string(loseAbove));
     const sensor::Sensor &chip = camera->Sensor().Chip();
+    // On a network camera nothing travels, so nothing is lost, but in the search.
+    const uint32_t transfer =
+        camera->GetBoardFacts().IsNetwork() ? VX_TRANSFER_KEEP_IN_CAMERA : VX_TRANSFER_TO_HOST;
+    ASSERT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_MODE, transfer), 0);
     const auto before = camera->GetSettings();
     ASSERT_EQ(live ? vx_CaptureVideo(handle, VX_DONT_WAIT) : 0, 0);
 
@@ -58,6 +61,7 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
     const auto after = camera->GetSettings();
     EXPECT_EQ(after.sensor.area, before.sensor.area);
     EXPECT_EQ(after.sensor.test, before.sensor.test);
+    EXPECT_EQ(after.cameraImages, before.cameraImages);
     EXPECT_NEAR(after.sensor.frameRate, before.sensor.frameRate, 0.1);
     EXPECT_NEAR(after.sensor.exposure, before.sensor.exposure, 0.2);
 }
@@ -79,10 +83,8 @@ TEST_F(FastestClock, OfANetworkCameraKeepsItsBuffersEmptyThoughNoFrameIsLost)
 
 TEST_F(FastestClock, RefusalsChangeNothing)
 {
-    Open("Board=0x62", false);
+    Open("Board=0x62");
     const auto before = camera->GetSettings();
-    EXPECT_EQ(Search(), vx_CaptureVideo(handle, VX_DONT_WAIT)); // refused: there is no image memory
-    EXPECT_NE(SearchOld(), 0);
     EXPECT_EQ(vx_OptimalCameraTiming(handle, 4, &timing, sizeof timing), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_OptimalCameraTiming(handle, 3, &timing, 16), VX_INVALID_PARAMETER);
     EXPECT_EQ(SearchOld(3999), VX_INVALID_PARAMETER);

@@ -57,6 +57,7 @@ protected:
             CCameraList::Instance().CreateDeviceDriver(camera->GetDeviceId()), log));
         camera->capture.InitCapture(facts);
         camera->Sensor().SensorInitialize();
+        camera->capture.flash.Apply(camera->capture.flash.GetSettings());
     }
 
     FlashWatch::Log log;
@@ -149,6 +150,16 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
     EXPECT_EQ(Set(vx_IO, VX_IO_GET_FLASH, uint32_t()), VX_INVALID_PARAMETER);
     EXPECT_EQ(Set(vx_IO, 36, uint32_t()), VX_INVALID_PARAMETER);
     EXPECT_EQ(Set(vx_IO, 1024, uint32_t()), VX_FAILURE);
+}
+
+TEST_F(FlashApi, ASteadyOutputComesBackWithTheCamera)
+{
+    Open("[Camera1]\nBoard=0x40\n");
+    for (const uint32_t mode : {VX_FLASH_STEADY_HIGH, VX_FLASH_OFF}) {
+        ASSERT_EQ(Set(vx_IO, VX_IO_SET_FLASH_MODE, mode), 0);
+        Restart();
+        EXPECT_EQ(log.sent.mode >> 16, mode);
+    }
 }
 
 TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)

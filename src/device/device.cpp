@@ -28,16 +28,9 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     capture.flash.onChange = [this] { sensor->OnFlash(); };
-    // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
-    // pictures behind it need the old gain again.
     capture.onTrigger = [this] {
         sensor->SetTrigger(capture.IsTriggerModeSet());
-        const bool follows = capture.ExposureFollowsInput();
-        if (follows && !gainBefore) gainBefore = sensor->GetHardwareGains().master;
-        if (follows || !gainBefore) return;
-        sensor::Gains gains = sensor->GetHardwareGains();
-        gains.master = *std::exchange(gainBefore, {});
-        if (automatics.GetSettings().brightness.gain) sensor->SetHardwareGain(gains);
+        automatics.FollowTrigger(capture.ExposureFollowsInput());
     };
     SetUpLines();
     colors.SetUpCorrection();
@@ -300,13 +293,14 @@ void CDevice::Return(const CCameraList::Camera &camera)
 void CDevice::SetUpAt(const CCameraList::Camera &place)
 {
     capture.continues = capture.IsLiveRunning();
-    const Settings kept = GetSettings();
+    const Settings kept = GetOwnSettings();
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(place.deviceIndex));
     deviceId = place.deviceIndex;
     LoadUserSet();
     ReadStatus();
     SetUpWith(ReadLinkFacts(), kept); // it may be on another kind of port
+    owed.reset();
     if (notice) SwitchNotice(true);
     CodeOf([this] { JoinGroup(); });
 }

@@ -90,6 +90,10 @@ public:
     void TakeOver(const std::function<void(Settings &)> &load);
     // A capture ends for the action, and a live picture goes on behind it.
     void PauseLive(const std::function<void()> &action);
+    // For a long operation that needs the whole camera: it may set and capture what it likes. Afterwards the
+    // settings are as it has left `next`, which begins as they were, and what was captured goes on. After a
+    // failure all is as before, also if the camera was unplugged meanwhile: then as soon as it is back.
+    void Lend(const std::function<void(Settings &next)> &operation);
     // For a change that concerns several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 
@@ -147,6 +151,9 @@ private:
     enum class Parts { Changed, All };
     template <class Self, class Visit> static void ForEachPart(Self &self, Visit visit);
     void Write(const Settings &next, Parts parts);
+    void Fit(Settings &next) const;
+    void GiveBack(Settings due);
+    Settings GetOwnSettings() const;
     void FollowTrigger();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
@@ -167,6 +174,11 @@ private:
     std::atomic<bool> notice = false; // notices are on; the driver of a returned camera has to be told again
     oslib::UdpSocket membership;      // while it lives, the network brings what the camera sends to its group
     Settings defaults;
+    // What a camera that went could not take back after a long operation, and what it was left with.
+    struct Owed {
+        Settings due, left;
+    };
+    std::optional<Owed> owed;
 
 public: // the parts
     TaskThread tasks{[this](const auto &task) { return RunLocked(task); }};
@@ -196,5 +208,4 @@ public: // the parts
 private:
     std::unique_ptr<sensor::Owner> owner;
     std::unique_ptr<CSensorBase> sensor;
-    std::optional<int> gainBefore; // the master gain before the exposure began to follow the trigger's input
 };

@@ -157,6 +157,21 @@ void AutoControl::HoldGain(bool held)
     });
 }
 
+void AutoControl::FollowTrigger(bool exposureFollowsInput)
+{
+    std::optional<int> &before = settings.gainBefore;
+    sensor::Gains gains = Sensor().GetHardwareGains();
+    if (exposureFollowsInput) {
+        if (!before) before = gains.master;
+        return;
+    }
+    if (before && settings.brightness.gain) {
+        gains.master = *before;
+        Sensor().SetHardwareGain(gains);
+    }
+    before.reset();
+}
+
 void AutoControl::SwitchExposure(bool on)
 {
     Require(!(RunningInSensor() & ownExposure), error::unspecified);

@@ -26,6 +26,7 @@ void CaptureControl::Init(bool takesTimesApart)
     {
         std::lock_guard lock(mutex);
         applied.reset();
+        knowsIo = wanted.io == IoRecord{.mode = wanted.io.mode & 0xFFFF}; // its outputs are off at first
         sentTimeouts.reset();
         state = Stopped;
         suspensions = 0;
@@ -78,11 +79,16 @@ CaptureConfiguration CaptureControl::Configuration() const
 
 void CaptureControl::SetIo(const IoRecord &io)
 {
-    if (Configuration().io == io) return;
+    const bool connected = statusThread.joinable();
+    {
+        std::lock_guard lock(mutex);
+        if (wanted.io == io && (knowsIo || !connected)) return;
+    }
     IoRecord record = io;
-    if (statusThread.joinable()) driver.Control(devicedriver::Request::FlashRecord, record);
+    if (connected) driver.Control(devicedriver::Request::FlashRecord, record);
     std::lock_guard lock(mutex);
     wanted.io = io;
+    knowsIo = connected;
     if (applied) applied->io = io;
 }
 
@@ -160,6 +166,7 @@ void CaptureControl::Push()
         changed.wait_for(lock, configurationLimit, [this] { return pushed || interrupted; });
         if (pushed) {
             applied = next;
+            knowsIo = true;
             return;
         }
         code = interrupted ? error::timeout : error::unspecified;

@@ -78,7 +78,8 @@ private:
     std::condition_variable changed;
     devicedriver::CaptureConfiguration wanted;
     std::optional<devicedriver::CaptureConfiguration> applied; // what the driver has
-    bool pushed = false; // the driver has taken the configuration that was sent last
+    bool pushed = false;  // the driver has taken the configuration that was sent last
+    bool knowsIo = false; // the driver was told wanted.io
     std::optional<devicedriver::TransferTimeouts> sentTimeouts;
     std::optional<Timeouts> pendingTimeouts;
     enum State { Stopped, Running, Suspended } state = Stopped;

@@ -3,6 +3,7 @@
 #include "device/capture/geometry.h"
 #include <algorithm>
 #include <chrono>
+#include <tuple>
 #include <utility>
 
 using namespace CapEng;
@@ -116,7 +117,7 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool anew)
     if (anew) EndForGood();
     const bool live = trigger.mode & VX_TRIGGER_LIVE;
     Require(!IsTriggerModeSet() || (live && facts.triggeredLive), error::triggerActive);
-    if (anew) {
+    if (anew && !lent) {
         CheckImage();
         images.Rewind();
     }
@@ -230,9 +231,43 @@ void CCaptureEngine::BeginAgain()
 
 void CCaptureEngine::Continue() noexcept
 {
+    const bool live = !awaited;
     const KEM_RETURN_CODE code = CodeOf([this] { BeginAgain(); });
+    const bool gone = code == error::noCamera || (code != error::none && control.IsInterrupted());
+    continues = continues || (live && gone); // it may have gone during the pause
     pausing = false;
     if (code != error::none && !continues) CodeOf([this] { EndForGood(); });
+}
+
+void CCaptureEngine::Lend(const std::function<void()> &operation)
+{
+    const Trigger inForce = trigger;
+    const auto former = std::tuple(waiting, steps, pausing, awaited);
+    const VxCaptureErrors errors = GetCaptureStatus();
+    const auto end = [&] {
+        CodeOf([this] { Halt(); });
+        PutInForce(inForce);
+        std::tie(waiting, steps, pausing, awaited) = former;
+        frames.SetStatus(errors);
+        lent = false;
+        CodeOf([this] { LayOut(); });
+    };
+    waiting.reset();
+    pausing = awaited = false;
+    lent = true;
+    ChangeOrUndo(
+        [&] {
+            LayOut();
+            operation();
+        },
+        end);
+    end();
+}
+
+void CCaptureEngine::CheckPatience() const
+{
+    Require(!control.IsInterrupted(), error::noCamera);
+    Require(!frames.IsImpatient(), error::aborted);
 }
 
 void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
@@ -324,7 +359,7 @@ void CCaptureEngine::SetScreen(std::optional<uint32_t> colorMode)
 uint32_t CCaptureEngine::TargetColorMode() const
 {
     using formats::PixelLayout;
-    if (!picture.screen) return picture.colorMode;
+    if (lent || !picture.screen) return picture.colorMode;
     const PixelLayout &sent = formats::LayoutOf(picture.pixelType);
     if (sent.raw || picture.screen == picture.colorMode) return *picture.screen;
     const bool decoded = sent.family == PixelLayout::YCbCr || sent.family == PixelLayout::Jpeg;
@@ -333,9 +368,9 @@ uint32_t CCaptureEngine::TargetColorMode() const
 
 void CCaptureEngine::FitScreen()
 {
-    if (!picture.screen) return images.RemoveScreen();
+    if (!lent && !picture.screen) return images.RemoveScreen();
     images.SetScreen(picture.area.Width(), picture.area.Height(),
-                     formats::ColorModeBitsPerPixel(TargetColorMode()));
+                     8 * formats::LayoutOf(TargetColorMode()).Bytes());
 }
 
 template <class Setting> void CCaptureEngine::Change(Setting &setting, const Setting &next)
@@ -371,7 +406,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.offset = facts.frames.extraLines * pool.Pitch() +
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
-    delivery.onScreen = picture.screen.has_value();
+    delivery.onScreen = lent || picture.screen;
+    delivery.lent = lent;
     delivery.tellsPixelType = facts.IsBehindSdk();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;

@@ -50,9 +50,17 @@ public:
     // come yet, and BeginAgain or Continue has to follow. Fails while the camera is gone; live capture
     // continues when it is back.
     bool StopForChange();
-    void BeginAgain();        // with the next image of the ring
-    void Continue() noexcept; // as BeginAgain; after a failure the capture has ended
-    void StopCapture();       // afterwards no frame is delivered any more
+    void BeginAgain(); // with the next image of the ring
+    // As BeginAgain. After a failure the capture has ended, but a live picture goes on when a camera that
+    // went is back.
+    void Continue() noexcept;
+    // For a long operation that captures for itself, between StopForChange and BeginAgain. Its frames go into
+    // an image of the library's own, and nobody else hears of them. It may also choose another trigger: the
+    // old one comes back.
+    void Lend(const std::function<void()> &operation);
+    // For such an operation, before each wait: fails when the camera went, or is about to be closed.
+    void CheckPatience() const;
+    void StopCapture(); // afterwards no frame is delivered any more
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
     // reprogrammed. Pairs of the two nest.
     void SuspendCapture() { control.Suspend(); }
@@ -67,7 +75,7 @@ public:
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // by the last two frames
     VxCaptureErrors GetCaptureStatus() const { return frames.GetStatus(); }
-    void ResetCaptureStatus() { frames.ResetStatus(); }
+    void ResetCaptureStatus() { frames.SetStatus({}); }
 
     // VX_VERTICAL_... and VX_HORIZONTAL_... bits, and VX_MIRROR_...
     struct Modes {
@@ -109,10 +117,11 @@ public:
     const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
     uint32_t GetTriggerMode() const { return trigger.mode; } // of the trigger in force
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
-    bool ExposureFollowsInput() const
+    static bool IsSynchronous(uint32_t mode) // then the exposure follows the input
     {
-        return trigger.mode & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
+        return mode & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
     }
+    bool ExposureFollowsInput() const { return IsSynchronous(trigger.mode); }
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread
@@ -170,7 +179,7 @@ public:
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);
-    bool IsTriggeredWith(const Settings &next) const; // whether a trigger is in force once they are applied
+    uint32_t TriggerModeWith(const Settings &next) const; // that is in force once they are applied
 
 private:
     void TakeSlotsBack() override { frames.TakeSlotsBack(); }
@@ -228,6 +237,7 @@ private:
     bool pausing = false;           // the live picture stands still for a change
     bool awaited = false;           // a single picture, too
     bool begunAnew = false;         // it is on its way again
+    bool lent = false;              // to a long operation
     std::pair<Step, Step> steps;    // before and after the request for the last single picture
 
 public:

@@ -136,7 +136,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     }
     if (!last && backlogLimit && pool.CompletedCount() > backlogLimit) {
         CodeOf([&] { pool.GiveBack(completion); });
-        events.OnCapture(CaptureEvent::BacklogLimit, 0);
+        Tell(CaptureEvent::BacklogLimit);
         return;
     }
     Outcome outcome;
@@ -186,8 +186,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     CodeOf([this] { control.ApplyPendingTimeouts(); });
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(VX_LOST_TRANSFER, information.missedFrames);
-    if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
-    events.OnCapture(CaptureEvent::FrameArrived, 0);
+    if (control.TriggerCode()) Tell(CaptureEvent::Triggered);
+    Tell(CaptureEvent::FrameArrived);
     return Convert(slot, information);
 }
 
@@ -198,7 +198,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (!target) return {error::allImagesInUse, VX_LOST_NO_IMAGE};
     Image &image = **target;
     const bool damaged = IsDamaged(slot);
-    if (delivery.callback.function) CallApplication(slot, information, image);
+    if (delivery.callback.function && !delivery.lent) CallApplication(slot, information, image);
     if (repairer && !(information.conversionFlags & renderer::conversionflags::noHotPixels))
         repairer->Repair(slot.image + delivery.offset, ConversionOf(slot, information, image));
     ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
@@ -207,11 +207,12 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     // A camera whose lines come out of order has measured others than those of the area.
     using namespace renderer::conversionflags;
     const uint32_t mistaken = delivery.conversion.order.group ? cameraBrightness | cameraColorStatistics : 0;
-    events.OnPicture(image, information.conversionFlags & ~mistaken, StatisticsOf(information));
+    if (!delivery.lent)
+        events.OnPicture(image, information.conversionFlags & ~mistaken, StatisticsOf(information));
 
     Outcome outcome{.image = delivery.onScreen ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
-    if (delivery.onScreen) outcome.stolen = Steal(slot, information);
+    if (delivery.onScreen && !delivery.lent) outcome.stolen = Steal(slot, information);
     if (const auto code = outcome.stolen.value_or(error::none))
         outcome.errorClass = code == error::allImagesInUse ? VX_LOST_NO_IMAGE : VX_LOST_NOT_CONVERTED;
     if (damaged) {
@@ -311,10 +312,10 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
 void FrameThread::Announce(const Outcome &outcome)
 {
     if (outcome.image) queue.Push(outcome.image);
-    if (outcome.code == error::none) events.OnCapture(CaptureEvent::Frame, 0);
+    if (outcome.code == error::none) Tell(CaptureEvent::Frame);
     const bool lost = outcome.code != error::none || outcome.errorClass;
     if (lost && reportsErrors) {
-        events.OnCapture(CaptureEvent::CaptureError, outcome.errorClass);
+        Tell(CaptureEvent::CaptureError, outcome.errorClass);
         OnFrameLost(outcome.errorClass, 0);
     } else if (lost) {
         RecordCaptureError(outcome.errorClass, 0);
@@ -325,8 +326,13 @@ void FrameThread::Announce(const Outcome &outcome)
 void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail)
 {
     RecordCaptureError(errorClass, detail);
-    if (errorClass != VX_LOST_CHECKSUM) queue.Push(0);
-    events.OnCapture(CaptureEvent::FrameError, 0);
+    if (errorClass != VX_LOST_CHECKSUM && !delivery.lent) queue.Push(0);
+    Tell(CaptureEvent::FrameError);
+}
+
+void FrameThread::Tell(CaptureEvent event, uint32_t detail)
+{
+    if (!delivery.lent) events.OnCapture(event, detail);
 }
 
 void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
@@ -437,6 +443,12 @@ void FrameThread::AddImpatient(int count)
     published.notify_all();
 }
 
+bool FrameThread::IsImpatient() const
+{
+    std::lock_guard lock(mutex);
+    return impatient > 0;
+}
+
 // After a pause, frames carry the number of the resuming request, which is higher than the start's.
 bool FrameThread::HasFrameSince(uint32_t start) const
 {
@@ -460,10 +472,10 @@ VxCaptureErrors FrameThread::GetStatus() const
     return status;
 }
 
-void FrameThread::ResetStatus()
+void FrameThread::SetStatus(const VxCaptureErrors &next)
 {
     std::lock_guard lock(mutex);
-    status = {};
+    status = next;
 }
 
 void FrameThread::RecordCaptureError(uint32_t errorClass, uint32_t detail)

@@ -24,8 +24,9 @@ public:
         renderer::ImageDescriptor conversion; // but for the buffers
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
-        bool onScreen = false;                // the image is the display's own
-        bool tellsPixelType = false;          // each frame names its own, which may be a substitute
+        bool onScreen = false;                // the image is the library's own
+        bool lent = false;           // a long operation takes the frames, and nobody else hears of them
+        bool tellsPixelType = false; // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
         uint32_t trustedFlags = 0; // mask for the trailer's renderer::conversionflags
         ImageCallback callback;
@@ -71,6 +72,7 @@ public:
     void Interrupt(bool on); // while on, waits end as if their time had run out: the camera went
     // While the sum is above 0, waits end as if their time had run out.
     void AddImpatient(int count);
+    bool IsImpatient() const;
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
     // The next frame that goes to the screen goes into the ring, too. A wait that fails withdraws the wish,
@@ -83,7 +85,7 @@ public:
     bool HasFrameSince(uint32_t start) const;
     double GetFramesPerSecond() const;
     VxCaptureErrors GetStatus() const;
-    void ResetStatus();
+    void SetStatus(const VxCaptureErrors &next);
 
     std::atomic<uint32_t> backlogLimit = 0; // frames that may wait before one is left out; 0: any
     // Off while a call waits for its frame and gets the failure itself.
@@ -119,6 +121,7 @@ private:
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;
     void Announce(const Outcome &outcome);
+    void Tell(CaptureEvent event, uint32_t detail = 0);
     void OnFrameLost(uint32_t errorClass, uint32_t detail);
     void RecordCaptureError(uint32_t errorClass, uint32_t detail);
     void Publish(uint32_t request, KEM_RETURN_CODE code);

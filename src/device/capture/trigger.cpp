@@ -39,10 +39,10 @@ bool CCaptureEngine::Waits(const Trigger &next) const
     return next.mode != trigger.mode && (pausing || IsLiveRunning());
 }
 
-bool CCaptureEngine::IsTriggeredWith(const Settings &next) const
+uint32_t CCaptureEngine::TriggerModeWith(const Settings &next) const
 {
     const Trigger wanted = TriggerOf(next.triggerMode, next.framesPerTrigger);
-    return (wanted == waiting || Waits(wanted) ? trigger : wanted).mode != VX_TRIGGER_OFF;
+    return (wanted == waiting || Waits(wanted) ? trigger : wanted).mode;
 }
 
 void CCaptureEngine::CheckTrigger(const Trigger &next) const

@@ -7,6 +7,12 @@ namespace {
 
 constexpr uint32_t glance = 20, quickTime = 3000; // ms, between two looks at the counters; of a rough trial
 
+void WaitForGlance(CDevice &camera)
+{
+    camera.capture.CheckPatience();
+    oslib::Sleep(glance);
+}
+
 void SetFastest(CSensorBase &sensor, uint32_t mhz)
 {
     sensor.SetPixelClock(mhz);
@@ -16,6 +22,7 @@ void SetFastest(CSensorBase &sensor, uint32_t mhz)
 // Starts live capture, as fast as a clock allows. False: no frame comes.
 bool Start(CDevice &camera, uint32_t mhz)
 {
+    camera.capture.CheckPatience();
     camera.capture.StopCapture();
     SetFastest(camera.Sensor(), mhz);
     const auto wait = static_cast<uint32_t>(quickTime / 10 + 200 / camera.Sensor().GetFrameRate());
@@ -30,7 +37,7 @@ bool LosesAtMost(CDevice &camera, uint32_t mhz, uint32_t time, uint32_t allowed)
     const VxCaptureErrors before = camera.capture.GetCaptureStatus();
     if (!Start(camera, mhz)) return false;
     for (uint32_t passed = 0; passed < time; passed += glance) {
-        oslib::Sleep(glance);
+        WaitForGlance(camera);
         const VxCaptureErrors now = camera.capture.GetCaptureStatus();
         const auto since = [&](size_t kind) { return now.by_class[kind] - before.by_class[kind]; };
         if (since(VX_LOST_TIMEOUT) || since(VX_LOST_TRANSFER) > allowed) return false;
@@ -46,7 +53,7 @@ bool KeepsUp(CDevice &camera, uint32_t mhz, uint32_t time)
     uint32_t failures = 0, errors = 0, errorSamples = 0;
     uint64_t seen = 0;
     for (uint32_t passed = glance; passed <= time && failures <= allowedFailures; passed += glance) {
-        oslib::Sleep(glance);
+        WaitForGlance(camera);
         const FrameFacts frame = camera.images.Find(camera.images.GetProgress().last).value_or(Image()).frame;
         const uint64_t buffers = frame.buffers, used = frame.buffersUsed;
         if (buffers == 0) return true;
@@ -94,14 +101,9 @@ uint32_t Search(CDevice &camera, const ClockSearch &search)
 FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
 {
     CSensorBase &sensor = camera.Sensor();
-    CDevice::Settings settings = camera.GetSettings();
-    const auto finish = [&] {
-        camera.capture.StopCapture();
-        camera.Apply(settings);
-    };
-
     FastestClock found{};
-    const auto find = [&] {
+    camera.Lend([&](CDevice::Settings &next) {
+        camera.capture.cameraImages.Apply({}); // what stays in the camera loses nothing on its way
         if (search.testImage)
             Require(CodeOf([&] { sensor.SetSensorTestImage(1, 0); }) == error::none, error::notSupported);
         const auto [width, height] = sensor.GetAoiLimits().most;
@@ -110,11 +112,7 @@ FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
         camera.capture.StopCapture();
         sensor.SetPixelClock(mhz);
         found = {sensor.Chip().PixelClock(), 1 / sensor.Chip().FrameTimes().min};
-    };
-    camera.PauseLive([&] {
-        ChangeOrUndo(find, finish);
-        settings.sensor.clockMHz = found.mhz;
-        finish();
+        next.sensor.clockMHz = found.mhz;
     });
     return found;
 }

@@ -6,14 +6,11 @@
 
 namespace {
 
-// Raw frames, in an image of the library's own.
 class RawFrames final : public noise::FrameSource {
 public:
     RawFrames(CDevice &camera, int bits) : camera(camera), bits(bits)
     {
-        const uint32_t colorMode = bits == 8 ? VX_CM_SENSOR_RAW8 : VX_CM_SENSOR_RAW10;
-        camera.colors.SetMode(colorMode);
-        camera.capture.SetScreen(colorMode);
+        camera.colors.SetMode(bits == 8 ? VX_CM_SENSOR_RAW8 : VX_CM_SENSOR_RAW10);
     }
 
     noise::Frame Take() override
@@ -21,8 +18,10 @@ public:
         constexpr int attempts = 10;
         const auto freeze = [this] { camera.capture.FreezeVideo(VX_WAIT); };
         KEM_RETURN_CODE code = CodeOf(freeze);
-        for (int failed = 1; code != error::none; failed++, code = CodeOf(freeze))
+        for (int failed = 1; code != error::none; failed++, code = CodeOf(freeze)) {
+            camera.capture.CheckPatience();
             Require(failed < attempts, code);
+        }
         const Image image = camera.images.Find(0).value();
         return {image.pixels, image.pitch, image.width, image.height, bits, camera.Sensor().Chip().IsColor()};
     }
@@ -59,25 +58,13 @@ void Calibrate(CDevice &camera, sensor::NoiseCalibration &calibration, bool forc
 void CalibrateColumnNoise(CDevice &camera, bool forced)
 {
     sensor::NoiseCalibration *calibration = camera.Sensor().GetNoiseCalibration();
-    Require(calibration && camera.Sensor().IsAutomaticBlackLevel(), error::notSupported);
+    Require(calibration && camera.Sensor().IsAutomaticBlackLevel() && !camera.sequencer.IsInUse(),
+            error::notSupported);
     Require(forced || !(noise::FlagsOf(camera.driver, noise::Table::Measured).value_or(0) & noise::forced),
             error::notSupported);
 
-    const bool live = camera.capture.IsLiveRunning();
-    CDevice::Settings before = camera.GetSettings();
-    const uint32_t chosen = std::exchange(before.capture.triggerMode, camera.capture.GetTriggerMode());
-    camera.capture.StopCapture(); // a pause would keep the trigger in force
-    const auto finish = [&](const CDevice::Settings &settings) {
-        camera.capture.StopCapture();
-        camera.capture.SetScreen(
-            CDisplay::ScreenColorMode(camera.display.GetMode(), camera.capture.GetColorMode()));
-        camera.Apply(settings);
-        if (live) camera.capture.Continue();
-    };
-    ChangeOrUndo([&] { Calibrate(camera, *calibration, forced); },
-                 [&] {
-                     finish(before);
-                     camera.capture.SetTriggerMode(chosen); // waits again until the live picture has ended
-                 });
-    finish(camera.DefaultSettings());
+    camera.Lend([&](CDevice::Settings &next) {
+        Calibrate(camera, *calibration, forced);
+        next = camera.DefaultSettings();
+    });
 }

@@ -40,8 +40,7 @@ CDevice::Settings CDevice::GetSettings() const
 void CDevice::Apply(Settings next)
 {
     Require(Sensor().Chip().GoesWith(next.sensor.partial, next.capture.triggerMode), error::notSupported);
-    next.sensor.triggered = capture.IsTriggeredWith(next.capture);
-    next.SettleLines();
+    Fit(next);
     Change([&] { Write(next, Parts::Changed); });
 }
 
@@ -51,11 +50,20 @@ static void EndSinglePicture(CCaptureEngine &capture)
     if (!capture.IsLiveRunning() && capture.IsCaptureRunning()) capture.StopCapture();
 }
 
+// Where a setting of one part follows from those of others.
+void CDevice::Fit(Settings &next) const
+{
+    const uint32_t trigger = capture.TriggerModeWith(next.capture);
+    next.sensor.triggered = trigger != VX_TRIGGER_OFF;
+    if (!CCaptureEngine::IsSynchronous(trigger)) next.automatics.gainBefore.reset();
+    next.SettleLines();
+}
+
 void CDevice::Replace(Settings next)
 {
     sequencer.SwitchOff();
     const Settings now = GetSettings();
-    next.sensor.triggered = capture.IsTriggeredWith(next.capture);
+    Fit(next);
     // If only what follows from the sensor's settings differs, the sensor is left alone. But a return to the
     // defaults also resets what only the sensor's family knows.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
@@ -100,6 +108,42 @@ void CDevice::PauseLive(const std::function<void()> &action)
     owner->LetFramesGoOn(true);
 }
 
+void CDevice::Lend(const std::function<void(Settings &next)> &operation)
+{
+    const Settings before = GetSettings();
+    const sensor::Board::LivePause pause(*owner);
+    ChangeOrUndo(
+        [&] {
+            Settings next = before;
+            capture.Lend([&] { operation(next); });
+            GiveBack(next);
+            owner->LetFramesGoOn(true);
+        },
+        [&] { GiveBack(before); });
+}
+
+// Unlike a change, this leaves what can be given back, even if something else can't.
+void CDevice::GiveBack(Settings due)
+{
+    Fit(due);
+    const auto write = [&] { Write(due, Parts::Changed); };
+    const KEM_RETURN_CODE code = CodeOf([&] { sequencer.FollowAtEnd(write); });
+    owed.reset();
+    if (code != error::none) owed = {.due = due, .left = GetSettings()};
+    Require(code == error::none, code);
+}
+
+// What the application has set, and not what a long operation has left in a camera that went.
+CDevice::Settings CDevice::GetOwnSettings() const
+{
+    Settings own = GetSettings();
+    if (!owed) return own;
+    ForEachPart(*this, [&](const auto &, auto member, auto) {
+        if (own.*member == owed->left.*member) own.*member = owed->due.*member;
+    });
+    return own;
+}
+
 void CDevice::Change(const std::function<void()> &change)
 {
     const Settings before = GetSettings();
@@ -127,7 +171,6 @@ void CDevice::Write(const Settings &next, Parts parts)
 // settings, so that the chip stops only once for all of them.
 void CDevice::FollowTrigger()
 {
-    if (!capture.ExposureFollowsInput()) gainBefore.reset(); // the gain comes with the settings, too
     const bool on = capture.IsTriggerModeSet();
     if (on == sensor->Chip().Current().triggered) sensor->SetTrigger(on);
 }
