@@ -22,7 +22,7 @@ static void tell(uint32_t command, uint32_t value)
 
 int main(void)
 {
-    VxSensorInfo sensor;
+    VxPair size;
     char *pixels;
     int32_t id;
     double rate;
@@ -34,8 +34,8 @@ int main(void)
         fputs("The camera has no sequencer that sets the exposure\n", stderr);
         return 1;
     }
-    check(vx_GetSensorInfo(camera, &sensor));
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
+    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
     check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
     check(vx_SetFrameRate(camera, 25, &rate));

@@ -38,7 +38,7 @@ static void save(const char *file)
 
 int main(void)
 {
-    VxSensorInfo sensor;
+    VxPair size;
     char *pixels;
     int32_t id;
     check(vx_InitCamera(&camera, NULL));
@@ -47,8 +47,8 @@ int main(void)
         fputs("The camera has no liquid lens. For a simulated one: Lens = 600 in simulation.ini\n", stderr);
         return 1;
     }
-    check(vx_GetSensorInfo(camera, &sensor));
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
+    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
     tell(VX_FOCUS_SET_PLACE, ask(VX_FOCUS_GET_PLACE_MIN));
     save("blurred.png");

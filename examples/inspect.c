@@ -11,6 +11,29 @@ static void print_network(const VxDeviceInfo *info)
     printf(", MAC %02x:%02x:%02x:%02x:%02x:%02x\n", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
 }
 
+enum { MULTI_IO_BOARD = 0x800 }; /* opens as a camera, but takes no pictures */
+
+/* Prints what most people ask first. Some sensors have no exposure to set. */
+static void print_pictures(uint32_t camera)
+{
+    VxSensorInfo sensor;
+    VxPair size;
+    if (vx_GetSensorInfo(camera, &sensor) || sensor.sensor_id == MULTI_IO_BOARD) return;
+    if (vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size)) return;
+    printf("  pictures     %d x %d, %s\n", size.x, size.y,
+           sensor.color == VX_SENSOR_MONO ? "mono" : "colour");
+
+    double rate, shortest, longest, step;
+    if (vx_SetFrameRate(camera, VX_ASK, &rate) == VX_SUCCESS &&
+        vx_GetFrameTimeRange(camera, &shortest, &longest, &step) == VX_SUCCESS)
+        printf("  frame rate   %.1f a second, of up to %.1f\n", rate, 1 / shortest);
+
+    VxRange exposure;
+    if (vx_Exposure(camera, VX_EXPOSURE_GET_RANGE, &exposure, sizeof exposure) == VX_SUCCESS &&
+        exposure.maximum > 0)
+        printf("  exposure     %.3g to %.3g ms\n", exposure.minimum, exposure.maximum);
+}
+
 /* Prints what only an open camera tells. Lines that a camera has no answer for are left out. */
 static void print_inside(uint32_t camera)
 {
@@ -47,20 +70,22 @@ int main(void)
     for (uint32_t i = 0; i < list.count && i < 127; i++) {
         const VxCamera *listed = &list.cameras[i];
         printf("%.32s, serial number %.16s\n", listed->full_model, listed->serial);
-        printf("  ids          camera %u, device %u\n", listed->camera_id, listed->device_id);
 
-        uint32_t camera = listed->device_id | VX_BY_DEVICE_ID;
+        const uint32_t id = listed->device_id | VX_BY_DEVICE_ID;
+        uint32_t camera = id;
+        const int code = vx_InitCamera(&camera, NULL);
+        if (code == VX_SUCCESS)
+            print_pictures(camera);
+        else
+            printf("  can't be opened: result %d, which docs/results.md explains\n", code);
+
+        printf("  ids          camera %u, device %u\n", listed->camera_id, listed->device_id);
         VxDeviceInfo info;
-        if (vx_DeviceInfo(camera, VX_DEVICE_INFO_GET, &info, sizeof info) == VX_SUCCESS) {
+        if (vx_DeviceInfo(id, VX_DEVICE_INFO_GET, &info, sizeof info) == VX_SUCCESS) {
             printf("  link         %u Mbit/s\n", info.link_speed);
             if (info.network_state) print_network(&info);
         }
-
-        const int code = vx_InitCamera(&camera, NULL);
-        if (code != VX_SUCCESS) {
-            printf("  can't be opened: result %d, which docs/results.md explains\n", code);
-            continue;
-        }
+        if (code != VX_SUCCESS) continue;
         print_inside(camera);
         print_lines(camera);
         vx_ExitCamera(camera);

@@ -29,6 +29,7 @@ int main(void)
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     VxSensorInfo sensor;
+    VxPair size;
     check(vx_GetSensorInfo(camera, &sensor));
     if (sensor.color == VX_SENSOR_YCBCR) {
         fputs("A camera module sets time and light by itself, and takes other areas only by vx_ImageFormat\n",
@@ -41,10 +42,11 @@ int main(void)
         fputs("This sensor has no exposure to set\n", stderr);
         return 1;
     }
+    check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;
-        check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+        check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
         check(vx_AddSeqBuf(camera, id));
     }
     VxEventInit event = {.id = VX_EVENT_FRAME};

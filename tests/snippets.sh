@@ -10,13 +10,16 @@ cmake --install "$build" --component Unspecified --prefix "$folder" >/dev/null
 export PKG_CONFIG_PATH=$folder/lib/pkgconfig LD_LIBRARY_PATH=$folder/lib
 export LP_NUM_THREADS=0 # software OpenGL would keep two threads for each processor
 
-# What the first camera has to be, by the heading above the block.
-camera() {
+# What the first camera has to be, by the heading above the block: a line for each camera to try.
+cameras() {
     case $1 in
     "Focus") echo "Lens = 600" ;;
     "Areas that take turns") echo "Sensor = 81" ;;
-    "The noise of the columns") printf 'Sensor = 554\nPicture = white\nPace = free\n' ;;
+    "The noise of the columns") echo "Sensor = 554; Picture = white; Pace = free" ;;
     "Cameras of other computers") echo "Board = 0x80" ;;
+    "Taking a picture" | "Every picture to disk" | "A triggered picture" | "When a call fails")
+        printf 'Sensor = %s\n' 19 76 119 540 ;; # also modules, which choose the size of their pictures
+    *) echo "Sensor = 19" ;;
     esac
 }
 
@@ -33,22 +36,22 @@ blocks() {
         }' README.md docs/*.md
 }
 
-# try PLACE HEADING FILE: silent if all goes well.
+# try PLACE HEADING FILE CAMERA: silent if all goes well.
 try() {
-    local place=$1 heading=$2 file=$3 own=${3%.h}
-    mkdir "$own"
-    printf '[Camera1]\n%s\n[Camera2]\n' "$(camera "$heading")" >"$own/simulation.ini"
+    local place=$1 heading=$2 file=$3 camera=$4 own
+    own=$(mktemp -d -p "$folder")
+    printf '[Camera1]\n%s\n[Camera2]\n' "${camera//; /$'\n'}" >"$own/simulation.ini"
     local source=(tests/snippet.c "-DSNIPPET=\"$file\"")
     grep -q 'int main' "$file" && source=(-x c "$file" -x none)
     if ! { cc "${source[@]}" $(pkg-config --cflags --libs vexo xcb) -o "$own/program" &&
         (cd "$own" && VEXO_CONFIG_DIR=$own timeout 60 ./program); } >"$own.told" 2>&1 || [ -s "$own.told" ]; then
-        printf '%s, "%s" fails:\n%s\n' "$place" "$heading" "$(cat "$own.told")"
+        printf '%s, "%s" fails with %s:\n%s\n' "$place" "$heading" "$camera" "$(cat "$own.told")"
         return 1
     fi
 }
 
 while IFS=$'\t' read -r place heading file; do
-    try "$place" "$heading" "$file" &
+    while read -r camera; do try "$place" "$heading" "$file" "$camera" & done < <(cameras "$heading")
 done < <(blocks)
 failed=0
 for job in $(jobs -p); do wait "$job" || failed=1; done
