@@ -470,7 +470,9 @@ VX_API int vx_ExitImageQueue(uint32_t handle);
 
 /* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
  * vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is given all the same.
- * Other calls on the camera go on meanwhile. Memory and id may be null. */
+ * Other calls on the camera go on meanwhile. Memory and id may be null. Who only looks whether there is one
+ * asks VX_IMAGE_QUEUE_GET_COUNT: a call with 0 ms that finds none is a failure, also for vx_SetErrorReport.
+ */
 VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -588,8 +590,9 @@ VX_API int vx_UnlockDDMem(uint32_t handle);
 VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
 /* While a capture runs in a mode of OpenGL: the next frame also goes into the first free image of the ring,
  * and VX_EVENT_STOLEN tells of it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else
- * VX_CM_BGRA8_PACKED until vx_DirectRenderer sets another. With VX_WAIT the call returns when it is there.
- * Where no image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
+ * VX_CM_BGRA8_PACKED until VX_RENDERER_SET_STEAL_COLOR_MODE sets another; that has to be done where the
+ * camera makes the colour mode itself, else VX_INVALID_PARAMETER. With VX_WAIT the call returns when it is
+ * there. Where no image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
@@ -1295,7 +1298,7 @@ enum {
      * get it here. The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: where automatics measure brightness and colours */
+    /* VxRect: where automatics measure brightness and colours, also in a mirrored picture as it is seen */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
     VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours, which also ends the last such area */
@@ -1644,7 +1647,8 @@ enum {
     VX_CM_PLANAR = 0x2000,
     VX_CM_PACKED_TRANSFER = 0x4000, /* may be added to any mode, and changes nothing */
 };
-/* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs. */
+/* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs, and with 1545
+ * or 1590 if the camera doesn't have the mode: there is no other question for that. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
 /* Size of a pixel in this colour mode, in bytes. */

@@ -169,10 +169,10 @@ TEST(SimulatedDefects, ShowUntilTheBoardHasTheirList)
     const auto write = [&](const auto &record, uint32_t operation) {
         return camera.WriteAbility(record.ability, BytesOf(record), operation);
     };
-    ASSERT_EQ(write(chunk, HotPixelChunk::last), status::success);
+    ASSERT_EQ(write(chunk, AbilityHeader::apply), status::success);
     EXPECT_EQ(count(77), 752 * 480 - 50);
     chunk.count = chunk.total = 202;
-    EXPECT_EQ(write(chunk, HotPixelChunk::last), status::invalidParameter);
+    EXPECT_EQ(write(chunk, AbilityHeader::apply), status::invalidParameter);
     ASSERT_EQ(write(HotPixelSwitch(), HotPixelSwitch::operation), status::success);
     EXPECT_EQ(count(77), 752 * 480 - 100);
 }

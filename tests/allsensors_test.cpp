@@ -102,7 +102,7 @@ public:
                   .abilities = simulated->model.abilities,
                   .fullRateLink = simulated->model.fullRateLink && IsOnUsb(boardType) && !OnSecondLink(),
                   .secondLink = OnSecondLink(),
-                  .anyClock = !OnSecondLink()}),
+                  .extendedLogic = !OnSecondLink()}),
           base(camera, id), random(id)
     {
         base.SensorInitialize();

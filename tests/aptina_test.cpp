@@ -11,7 +11,7 @@ using namespace devicedriver;
 
 namespace {
 
-constexpr BoardFacts lvds{.type = 0x60, .abilities = 0x802, .fullRateLink = true, .anyClock = true};
+constexpr BoardFacts lvds{.type = 0x60, .abilities = 0x802, .fullRateLink = true, .extendedLogic = true};
 constexpr BoardFacts mipi{.type = 0x62, .abilities = 0x802, .secondLink = true};
 
 // A chip that may answer at its other address.
@@ -40,7 +40,7 @@ struct Bench : SensorBench<Watcher, OtherAddress> {
     std::vector<uint32_t> Read(std::initializer_list<uint32_t> addresses)
     {
         std::vector<uint32_t> words;
-        for (const uint32_t address : addresses) words.push_back(base.Registers().ReadFpgaRegister(address));
+        for (const uint32_t address : addresses) words.push_back(base.Registers().ReadChipRegister(address));
         return words;
     }
     void ExpectChipToAgree()
@@ -110,14 +110,14 @@ TEST(AptinaChip, HasItsWindowAndGainsInItsRegisters)
 
     // Board or chip applies the colour gains, never both.
     for (const bool byBoard : {false, true}) {
-        wide.base.Registers().WriteFpgaRegister(0x8001, byBoard);
+        wide.base.Registers().WriteChipRegister(0x8001, byBoard);
         EXPECT_EQ(wide.simulated->ColorGains()[0], byBoard ? 4 : 1);
         EXPECT_NEAR(wide.simulated->Look().colorGains[0], byBoard ? 1 : 4, 0.01);
     }
-    wide.base.Registers().WriteFpgaRegister(0x8301, 4);
+    wide.base.Registers().WriteChipRegister(0x8301, 4);
     EXPECT_EQ(wide.base.Chip().PixelClock(), 124u);
     for (const uint32_t command : {0x8901, 0x8902, 0x8903, 0x8999}) {
-        wide.base.Registers().WriteFpgaRegister(command, 0);
+        wide.base.Registers().WriteChipRegister(command, 0);
         wide.ExpectChipToAgree();
     }
     EXPECT_EQ(CodeOf([&] { wide.Read({0x8006}); }), error::invalidParameter);
@@ -165,7 +165,7 @@ protected:
         VxPwm pwm;
         return vx_IO(handle, VX_IO_GET_PWM, &pwm, sizeof pwm);
     }
-    uint32_t Read(uint32_t address) { return camera->Sensor().Registers().ReadFpgaRegister(address); }
+    uint32_t Read(uint32_t address) { return camera->Sensor().Registers().ReadChipRegister(address); }
 
     std::shared_ptr<CDevice> camera;
 };

@@ -47,7 +47,7 @@ public:
 
     ~CaptureCamera() override { tasks.Stop(); }
 
-    void SetArea(const Rect &area) { capture.SetPicture(area, area, {}); }
+    void SetArea(const Rect &area) { capture.SetPicture({.area = area, .sent = area}); }
     void AddImages(int count, int width, int height, int bitsPerPixel = 8)
     {
         for (int i = 0; i < count; i++) images.AddToSequence(images.Allocate(width, height, bitsPerPixel).id);

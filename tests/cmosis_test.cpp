@@ -12,11 +12,11 @@ using namespace sensor;
 namespace {
 
 struct Bench : SensorBench<> {
-    Bench(uint16_t id, uint8_t board, bool anyClock = true, const std::vector<uint8_t> &darkLevels = {},
+    Bench(uint16_t id, uint8_t board, bool extendedLogic = true, const std::vector<uint8_t> &darkLevels = {},
           uint32_t lacks = 0)
         : SensorBench(id, {.type = board,
                            .abilities = simulation::FindModel(id)->abilities & ~lacks,
-                           .anyClock = anyClock}),
+                           .extendedLogic = extendedLogic}),
           base(OpenWith(darkLevels))
     {
     }
@@ -35,7 +35,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
     constexpr struct {
         uint16_t id;
         uint8_t board;
-        bool anyClock;
+        bool extendedLogic;
         int depth;
         uint32_t count, most, standard;
     } cases[] = {{104, 0x60, true, 2, 60, 344, 160}, {107, 0x64, true, 4, 18, 150, 150},
@@ -44,7 +44,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
                  {106, 0x8C, true, 2, 4, 120, 120},  {532, 0x8C, true, 4, 2, 60, 60}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
-        Bench bench(c.id, c.board, c.anyClock);
+        Bench bench(c.id, c.board, c.extendedLogic);
         CSensorBase &base = bench.base;
         base.Set(Prop::BitDepth, c.depth);
         const Clocks clocks = base.Chip().PixelClocks();

@@ -29,11 +29,11 @@ struct Spy final : DriverBetween {
 };
 
 struct Bench : SensorBench<Camera, Spy> {
-    explicit Bench(uint16_t id, uint8_t board = 0x60, bool fullRate = true, bool anyClock = true)
+    explicit Bench(uint16_t id, uint8_t board = 0x60, bool fullRate = true, bool extendedLogic = true)
         : SensorBench(id, {.type = board,
                            .abilities = simulation::FindModel(id)->abilities,
                            .fullRateLink = fullRate,
-                           .anyClock = anyClock})
+                           .extendedLogic = extendedLogic})
     {
     }
 
@@ -56,7 +56,7 @@ TEST(E2v, OffersTheClocksOfItsBoard)
     constexpr struct {
         uint16_t id;
         uint8_t board;
-        bool fullRate, anyClock;
+        bool fullRate, extendedLogic;
         uint32_t most, binned, listed, standard;
     } cases[] = {{80, 0x40, false, false, 35, 85, 0, 24},  {80, 0x60, true, false, 35, 86, 0, 24},
                  {81, 0x62, true, true, 86, 86, 62, 84},   {108, 0x60, true, true, 128, 128, 73, 24},
@@ -65,7 +65,7 @@ TEST(E2v, OffersTheClocksOfItsBoard)
                  {98, 0x8A, false, false, 86, 86, 62, 24}, {110, 0x8C, false, false, 112, 112, 69, 24}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
-        Bench bench(c.id, c.board, c.fullRate, c.anyClock);
+        Bench bench(c.id, c.board, c.fullRate, c.extendedLogic);
         const Clocks clocks = bench.base.Chip().PixelClocks();
         EXPECT_EQ(std::tuple(clocks.max, clocks.list.size(), bench.base.Chip().PixelClock()),
                   std::tuple(c.most, c.listed, c.standard));

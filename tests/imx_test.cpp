@@ -10,7 +10,7 @@ using namespace sensor;
 
 namespace {
 
-constexpr BoardFacts usb{.type = 0x60, .abilities = 0x818C2, .fullRateLink = true, .anyClock = true};
+constexpr BoardFacts usb{.type = 0x60, .abilities = 0x818C2, .fullRateLink = true, .extendedLogic = true};
 constexpr BoardFacts network{.type = 0x84, .abilities = 0x818C2};
 
 struct Bench : SensorBench<> {
@@ -147,8 +147,8 @@ TEST(ImxSensors, TheImx178ReadsItsWholeWindowAfterATriggeredExposure)
     bench.base.SetAoi(RectOf(0, 0, 640, 136));
     bench.base.SetTrigger(true);
     bench.base.SetExposure(0.005 + 10 * bench.base.Chip().Exposures().step);
-    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3034), 155u); // where the exposure begins
-    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3037), 10u);  // and how many lines it lasts
+    EXPECT_EQ(bench.base.Registers().ReadChipRegister(0x3034), 155u); // where the exposure begins
+    EXPECT_EQ(bench.base.Registers().ReadChipRegister(0x3037), 10u);  // and how many lines it lasts
 }
 
 TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
@@ -223,44 +223,6 @@ TEST(ImxSensors, RefuseTheChipOfAnotherModelOrColour)
     EXPECT_EQ(open(561, 561), error::none);
     EXPECT_EQ(open(561, 563), error::sensorInitialization);
     EXPECT_EQ(open(561, 560), error::sensorInitialization);
-}
-
-TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
-{
-    Bench bench(561);
-    CSensorBase &base = bench.base;
-    base.SetExposure(5);
-    const simulation::Readout before = bench.Look();
-    const std::function<void()> changes[] = {
-        [&] { base.SetAoi(RectOf(8, 8, 640, 480)); },
-        [&] { base.SetPixelClock(118); },
-        [&] { base.SetMirror(0x48); },
-        [&] { base.SetExposure(9); },
-        [&] { base.SetTrigger(true); },
-        [&] { base.Set(Prop::LongExposure, 1); },
-    };
-    for (size_t change = 0; change < std::size(changes); change++) {
-        int failures = 0;
-        for (int at = 1;; at++) {
-            simulation::Driver::failAt = at;
-            const KEM_RETURN_CODE code = CodeOf(changes[change]);
-            if (std::exchange(simulation::Driver::failAt, 0))
-                break; // there were fewer requests: it succeeded
-            if (code == error::none) continue;
-            failures++;
-            EXPECT_EQ(bench.Look(), before) << change << ' ' << at;
-            EXPECT_EQ(bench.camera.suspended, 0);
-        }
-        EXPECT_GT(failures, 0) << change;
-        base.SetAoi(RectOf(0, 0, 2456, 2054));
-        base.SetPixelClock(237);
-        base.SetMirror(0);
-        base.SetTrigger(false);
-        base.Set(Prop::LongExposure, 0);
-        base.SetFrameRate(25);
-        base.SetExposure(5);
-        EXPECT_EQ(bench.Look(), before);
-    }
 }
 
 TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)

@@ -11,7 +11,10 @@ using namespace micronbench;
 namespace {
 
 constexpr BoardFacts usb2{.type = 0x40}, network{.type = 0x84};
-constexpr BoardFacts Usb3(uint8_t type) { return {.type = type, .fullRateLink = true, .anyClock = true}; }
+constexpr BoardFacts Usb3(uint8_t type)
+{
+    return {.type = type, .fullRateLink = true, .extendedLogic = true};
+}
 
 TEST(LargeMicron, ChipsDoWhatTheLibraryTells)
 {

@@ -6,13 +6,16 @@ using namespace sensor;
 
 namespace {
 
-constexpr BoardFacts usb{
-    .type = 0x60, .abilities = 0x481002, .fullRateLink = true, .persistentMemory = true, .anyClock = true};
+constexpr BoardFacts usb{.type = 0x60,
+                         .abilities = 0x481002,
+                         .fullRateLink = true,
+                         .persistentMemory = true,
+                         .extendedLogic = true};
 constexpr BoardFacts network{.type = 0x8B, .abilities = 0x481002};
 
 struct Bench : SensorBench<> {
     explicit Bench(uint16_t id, const BoardFacts &facts = usb) : SensorBench(id, facts) {}
-    uint32_t operator[](uint32_t address) { return base.Registers().ReadFpgaRegister(address); }
+    uint32_t operator[](uint32_t address) { return base.Registers().ReadChipRegister(address); }
     std::tuple<uint32_t, uint32_t, size_t> Clocks()
     {
         const sensor::Clocks clocks = base.Chip().PixelClocks();
@@ -117,7 +120,7 @@ TEST_F(Python, ObeysServiceTools)
     constexpr uint32_t options = 0x1001, rowLength = 0x1002;
     Bench bench(558);
     const auto write = [&](uint32_t address, uint32_t value) {
-        return CodeOf([&] { bench.base.Registers().WriteFpgaRegister(address, value); });
+        return CodeOf([&] { bench.base.Registers().WriteChipRegister(address, value); });
     };
     bench.base.Set(Prop::MoreClocks, 1);
     EXPECT_EQ(write(options, 0x90), 0); // the low clocks, and a link of 8 bits

@@ -8,12 +8,12 @@
 namespace {
 
 using namespace api;
-using Scaling = Renderer::Scaling;
+using Scaling = GlView::Scaling;
 
 static_assert(sizeof(VxKeyColor) == 12);
 static_assert(sizeof(VxViewer) == 24 && sizeof(VxDisplayMemory) == 24);
 
-Renderer::OverlayLock OverlayOf(CDevice &camera) { return RendererOf(camera).GetOverlay(); }
+GlView::OverlayLock OverlayOf(CDevice &camera) { return GlViewOf(camera).GetOverlay(); }
 
 void RequireKind(const CDevice &camera, uint32_t kind)
 {
@@ -38,8 +38,8 @@ void SetKeyColor(CDevice &camera, VxKeyColor color)
 
 void MakeTranslucent(CDevice &camera)
 {
-    Renderer &renderer = RendererOf(camera);
-    renderer.GetOverlay()->SetBlend(renderer.kind.translucent);
+    GlView &glView = GlViewOf(camera);
+    glView.GetOverlay()->SetBlend(glView.kind.translucent);
 }
 
 void LoadOverlay(CDevice &camera, const char *path)
@@ -68,7 +68,7 @@ void UpdateOverlay(CDevice &camera)
 void SetWindow(CDevice &camera, void *&window)
 {
     Require(!window || DrawableOf(window), error::invalidWindow);
-    RendererOf(camera).SetWindow(DrawableOf(window));
+    GlViewOf(camera).SetWindow(DrawableOf(window));
     camera.display.SetWindow(DrawableOf(window));
 }
 
@@ -83,13 +83,11 @@ VxPair GetSyncLines(CDevice &camera)
 void CheckDevice(CDevice &camera, uint32_t mode, uint32_t window)
 {
     Require(mode == VX_DISPLAY_BLENDED || mode == VX_DISPLAY_OPENGL, error::notSupported);
-    const Renderer::Kind &kind = Renderer::KindOf(mode);
+    const GlView::Kind &kind = GlView::KindOf(mode);
     const auto sensor = camera.Sensor().Chip().Kind().size;
-    // A window takes only one renderer: one that is open already has to answer.
-    const Renderer *open =
-        camera.display.viewer ? &camera.display.viewer->renderer : camera.display.GetRenderer();
-    const int largest =
-        open ? open->LargestTexture() : Renderer(kind, window, {1, 1}, [] {}).LargestTexture();
+    // A window takes only one GlView: one that is open already has to answer.
+    const GlView *open = camera.display.viewer ? &camera.display.viewer->glView : camera.display.GetGlView();
+    const int largest = open ? open->LargestTexture() : GlView(kind, window, {1, 1}, [] {}).LargestTexture();
     Require(std::max(sensor.width, sensor.height) <= largest, kind.unfit);
 }
 
@@ -103,7 +101,7 @@ VxDisplayMemory GetDisplayMemory(CDevice &camera)
 void ShowAgain(CDevice &camera)
 {
     // The image isn't locked meanwhile: a live capture would lose a frame for it.
-    RendererOf(camera).Show(camera.images.Find(0).value());
+    GlViewOf(camera).Show(camera.images.Find(0).value());
 }
 
 // ---- The viewer
@@ -125,10 +123,10 @@ void OpenViewer(CDevice &camera, const VxViewer &wanted)
     viewer.reset();
     const Extent size{static_cast<int>(wanted.width), static_cast<int>(wanted.height)};
     viewer.reset(new CDisplay::Viewer{
-        Renderer(Renderer::KindOf(VX_DISPLAY_BLENDED), DrawableOf(wanted.window), size, [] {}),
+        GlView(GlView::KindOf(VX_DISPLAY_BLENDED), DrawableOf(wanted.window), size, [] {}),
         wanted.color_mode});
     CloseCamerasBeforeOpenGl();
-    if (wanted.fit == 1) viewer->renderer.SetScaling(Scaling::WithOverlay);
+    if (wanted.fit == 1) viewer->glView.SetScaling(Scaling::WithOverlay);
 }
 
 void ShowInViewer(CDevice &camera, int32_t id)
@@ -138,10 +136,10 @@ void ShowInViewer(CDevice &camera, int32_t id)
     Require(viewer != nullptr, error::notSupported);
     const ImageLock lock(camera.images, id);
     Image image = camera.images.Find(id).value();
-    Require(Extent{image.width, image.height} == viewer->renderer.PictureSize() &&
+    Require(Extent{image.width, image.height} == viewer->glView.PictureSize() &&
             image.bitsPerPixel == 8 * formats::LayoutOf(viewer->colorMode).Bytes());
     image.frame.colorMode = viewer->colorMode;
-    viewer->renderer.Show(image);
+    viewer->glView.Show(image);
 }
 
 // clang-format off
@@ -155,20 +153,20 @@ constexpr Command withRenderer[] = {
     Row(VX_RENDERER_SHOW_OVERLAY, [](CDevice &c) { OverlayOf(c)->SetVisible(true); }),
     Row(VX_RENDERER_HIDE_OVERLAY, [](CDevice &c) { OverlayOf(c)->SetVisible(false); }),
     Row(VX_RENDERER_GET_OVERLAY_SIZE, [](CDevice &c) { return PairOf(OverlayOf(c)->Size()); }),
-    Row(VX_RENDERER_GET_OVERLAY_SIZE_MAX, [](CDevice &c) { return PairOf(RendererOf(c).MaxOverlaySize()); }),
-    Row(VX_RENDERER_SET_OVERLAY_SIZE, [](CDevice &c, VxPair p) { RendererOf(c).SetOverlaySize(p.x, p.y); }),
-    Row(VX_RENDERER_SET_OVERLAY_POS, [](CDevice &c, VxPair p) { RendererOf(c).SetOverlayPosition(p.x, p.y); }),
+    Row(VX_RENDERER_GET_OVERLAY_SIZE_MAX, [](CDevice &c) { return PairOf(GlViewOf(c).MaxOverlaySize()); }),
+    Row(VX_RENDERER_SET_OVERLAY_SIZE, [](CDevice &c, VxPair p) { GlViewOf(c).SetOverlaySize(p.x, p.y); }),
+    Row(VX_RENDERER_SET_OVERLAY_POS, [](CDevice &c, VxPair p) { GlViewOf(c).SetOverlayPosition(p.x, p.y); }),
     Row<GetKeyColor>(VX_RENDERER_GET_KEY_COLOR),
     Row<SetKeyColor>(VX_RENDERER_SET_KEY_COLOR),
     Row<MakeTranslucent>(VX_RENDERER_ENABLE_TRANSLUCENCE),
     Row(VX_RENDERER_DISABLE_TRANSLUCENCE, [](CDevice &c) { OverlayOf(c)->SetBlend(Overlay::Blend::Cover); }),
 
     Row<SetWindow>(VX_RENDERER_SET_WINDOW),
-    Row(VX_RENDERER_ENABLE_SCALING, [](CDevice &c) { RendererOf(c).SetScaling(Scaling::WithOverlay); }),
-    Row(VX_RENDERER_ENABLE_IMAGE_SCALING, [](CDevice &c) { RendererOf(c).SetScaling(Scaling::BelowOverlay); }),
-    Row(VX_RENDERER_DISABLE_SCALING, [](CDevice &c) { RendererOf(c).SetScaling(Scaling::None); }),
-    Row(VX_RENDERER_ENABLE_VSYNC, [](CDevice &c) { RendererOf(c).SetVsync(true); }),
-    Row(VX_RENDERER_DISABLE_VSYNC, [](CDevice &c) { RendererOf(c).SetVsync(false); }),
+    Row(VX_RENDERER_ENABLE_SCALING, [](CDevice &c) { GlViewOf(c).SetScaling(Scaling::WithOverlay); }),
+    Row(VX_RENDERER_ENABLE_IMAGE_SCALING, [](CDevice &c) { GlViewOf(c).SetScaling(Scaling::BelowOverlay); }),
+    Row(VX_RENDERER_DISABLE_SCALING, [](CDevice &c) { GlViewOf(c).SetScaling(Scaling::None); }),
+    Row(VX_RENDERER_ENABLE_VSYNC, [](CDevice &c) { GlViewOf(c).SetVsync(true); }),
+    Row(VX_RENDERER_DISABLE_VSYNC, [](CDevice &c) { GlViewOf(c).SetVsync(false); }),
     Row(VX_RENDERER_SET_SYNC_LINE, [](CDevice &, uint32_t) { Fail(error::notSupported); }),
     Row<GetSyncLines>(VX_RENDERER_GET_SYNC_LINE_RANGE),
 

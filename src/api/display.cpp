@@ -9,7 +9,7 @@ int vx_SetDisplayMode(uint32_t handle, int32_t mode)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == VX_ASK) return Value(static_cast<int>(camera.display.GetMode()));
         camera.SetDisplayMode(static_cast<uint32_t>(mode));
-        if (camera.display.GetRenderer()) CloseCamerasBeforeOpenGl();
+        if (camera.display.GetGlView()) CloseCamerasBeforeOpenGl();
         return {};
     });
 }

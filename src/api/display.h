@@ -9,15 +9,15 @@ namespace api {
 // nobody draws any more when the driver ends.
 void CloseCamerasBeforeOpenGl();
 
-// The renderer of the present display mode; modes without one are refused. It is told the picture's size
+// The GlView of the present display mode; modes without one are refused. It is told the picture's size
 // here, as no frame may have come yet.
-inline Renderer &RendererOf(CDevice &camera)
+inline GlView &GlViewOf(CDevice &camera)
 {
-    Renderer *renderer = camera.display.GetRenderer();
+    GlView *glView = camera.display.GetGlView();
     const auto screen = camera.images.Find(0);
-    Require(renderer && screen, error::notSupported);
-    renderer->Fit({screen->width, screen->height});
-    return *renderer;
+    Require(glView && screen, error::notSupported);
+    glView->Fit({screen->width, screen->height});
+    return *glView;
 }
 
 inline void *AsPointer(uint32_t drawable) { return reinterpret_cast<void *>(uintptr_t{drawable}); }

@@ -29,7 +29,7 @@ int vx_GetDC(uint32_t handle, void **dc)
         uint32_t drawable = camera.display.GetWindow();
         if (HasLayer(camera)) {
             Require(camera.display.GetLayer().enabled, error::layerDisabled);
-            drawable = RendererOf(camera).GetOverlay()->GetDrawable();
+            drawable = GlViewOf(camera).GetOverlay()->GetDrawable();
         }
         Require(drawable != 0, error::unspecified);
         *dc = AsPointer(drawable);
@@ -39,7 +39,7 @@ int vx_GetDC(uint32_t handle, void **dc)
 int vx_ReleaseDC(uint32_t handle, void * /*dc*/)
 {
     return Call(__func__, handle, [](CDevice &camera) {
-        if (HasLayer(camera)) return RendererOf(camera).GetOverlay()->ReleaseDrawable();
+        if (HasLayer(camera)) return GlViewOf(camera).GetOverlay()->ReleaseDrawable();
         Require(camera.display.GetWindow() != 0, error::unspecified);
     });
 }
@@ -50,7 +50,7 @@ int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch)
         Require(HasLayer(camera), error::noLayer);
         if (memory) *memory = nullptr;
         Require(memory && pitch && layer.enabled, error::unspecified);
-        const auto overlay = RendererOf(camera).GetOverlay();
+        const auto overlay = GlViewOf(camera).GetOverlay();
         *memory = overlay->LendMemory();
         *pitch = 4 * overlay->Size().width;
         layer.lent = true;
@@ -61,7 +61,7 @@ int vx_UnlockDDOverlayMem(uint32_t handle)
 {
     return Call(__func__, handle, [](CDevice &camera) {
         Require(HasLayer(camera), error::noLayer);
-        RendererOf(camera).GetOverlay()->Update();
+        GlViewOf(camera).GetOverlay()->Update();
     });
 }
 
@@ -73,7 +73,7 @@ int vx_EnableDDOverlay(uint32_t handle)
 int vx_DisableDDOverlay(uint32_t handle)
 {
     return ChangeLayer(__func__, handle, [](CDevice &camera, CDisplay::Layer &layer) {
-        if (HasLayer(camera)) RendererOf(camera).GetOverlay()->ReleaseDrawable();
+        if (HasLayer(camera)) GlViewOf(camera).GetOverlay()->ReleaseDrawable();
         layer.enabled = false;
     });
 }

@@ -75,7 +75,7 @@ uint32_t ReadWord(CDevice &camera, uint32_t space, uint32_t address, size_t byte
 {
     if (space == VX_SPACE_MAP) return MapOf(camera, bytes).GetValue(address);
     Require(bytes <= wordBytes);
-    if (space == VX_SPACE_SENSOR) return camera.Sensor().Registers().ReadFpgaRegister(address);
+    if (space == VX_SPACE_SENSOR) return camera.Sensor().Registers().ReadChipRegister(address);
     Require(static_cast<uint16_t>(address) < VX_REGISTER_LIVE);
     return camera.driver.ReadConfigRegister(static_cast<uint16_t>(address));
 }
@@ -84,7 +84,7 @@ void WriteWord(CDevice &camera, uint32_t space, uint32_t address, Given data)
 {
     if (space == VX_SPACE_MAP) return MapOf(camera, data.size()).SetValue(address, WordOf(data));
     Require(data.size() <= wordBytes);
-    if (space == VX_SPACE_SENSOR) return camera.Sensor().Registers().WriteFpgaRegister(address, WordOf(data));
+    if (space == VX_SPACE_SENSOR) return camera.Sensor().Registers().WriteChipRegister(address, WordOf(data));
     WriteBoardRegister(camera, static_cast<uint16_t>(address), WordOf(data));
 }
 

@@ -23,7 +23,8 @@ enum : uint8_t {
     pixelControl = 0x0F, // bit 6: knee points
     toneControl = 0x1C,  // bit 0: gamma
     reference = 0x2C,    // of the converter: a lower voltage is a higher gain
-    kneeLevel1 = 0x31,   // from 31 down to 16
+    exposureControl = 0x2F,
+    kneeLevel1 = 0x31, // from 31 down to 16
     kneeLevel2 = 0x32,
     gain = 0x35,
     highestGain = 0x36,

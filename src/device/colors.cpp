@@ -125,7 +125,7 @@ void Colors::FollowCorrection()
     const renderer::Matrix matrix = correction.Current();
     camera.engine.SetColorCorrection(matrix);
     camera.FollowConditions();
-    constexpr uint32_t ability = devicedriver::ability::colorMatrix, on = 16, off = 0;
+    constexpr uint32_t ability = devicedriver::ability::colorMatrix;
     if (!camera.GetBoardFacts().Has(ability)) return;
 
     const bool byCamera =
@@ -134,7 +134,9 @@ void Colors::FollowCorrection()
     std::array<uint32_t, 10> words{1};
     for (size_t i = 0; i < matrix.size(); i++)
         words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
-    camera.driver.WriteAbility(ability, words, byCamera && matrix != renderer::identity ? on : off);
+    camera.driver.WriteAbility(ability, words,
+                               byCamera && matrix != renderer::identity ? AbilityHeader::apply
+                                                                        : AbilityHeader::pass);
 }
 
 CurveFacts Colors::GetCurveFacts() const

@@ -12,7 +12,7 @@ namespace {
 // The facts of a board that may change while its camera is open.
 auto LinkOf(auto &facts)
 {
-    return std::tie(facts.fullRateLink, facts.secondLink, facts.anyClock, facts.longestFlash);
+    return std::tie(facts.fullRateLink, facts.secondLink, facts.extendedLogic, facts.longestFlash);
 }
 
 } // namespace

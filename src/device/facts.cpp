@@ -99,7 +99,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .fullRateLink = link.IsFullRate(),
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),
-        .anyClock = (status.extension & status.anyClock) != 0,
+        .extendedLogic = (status.extension & status.extendedLogic) != 0,
         .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !(link.flags & 0x300)
                             ? flashWithoutMemory
                             : usualFlash,
@@ -126,7 +126,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .framesPerTrigger =
             signals ? signals->framesPerTrigger : board.IsNetwork() || (board.IsUsb3() && !lacksMemory),
         .globalShutter = model.globalShutter,
-        .earlyFlash = board.anyClock,
+        .earlyFlash = board.extendedLogic,
         .longestFlash = board.longestFlash,
         .flashLines = model.logic.flashLines ? FlashLinesOf(board) : 0,
         .flashFunctions = FlashFunctionsOf(board, model),

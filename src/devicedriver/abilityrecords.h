@@ -11,9 +11,13 @@ namespace devicedriver {
 #pragma pack(push, 1)
 
 struct AbilityHeader {
+    enum Operation : uint32_t {
+        pass = 0,  // the payload is a command, or a piece of more; or what it describes is switched off
+        apply = 16 // the payload comes into force, with all pieces before it
+    };
     uint32_t ability;
-    uint32_t operation; // 16 write, 0 read or commit
-    uint32_t length;    // of the payload behind it
+    uint32_t operation;
+    uint32_t length; // of the payload behind it
 };
 
 // Switches a board's own correction of hot pixels off, before it gets a list.
@@ -26,8 +30,8 @@ static_assert(sizeof(HotPixelSwitch) == 12);
 
 // A piece of the list that a board corrects. The last one switches the correction on.
 struct HotPixelChunk {
-    static constexpr uint32_t ability = 0x1, more = 0, last = 16; // for the header
-    static constexpr uint32_t store = 1, storeAndUse = 7;         // commands
+    static constexpr uint32_t ability = 0x1;
+    static constexpr uint32_t store = 1, storeAndUse = 7; // commands
     static constexpr size_t size = 100, mostPixels = 383, mostWithTrailer = 1023;
     uint32_t command = store;
     uint32_t total = 0; // in the last piece. total, first and count are coordinates, two a pixel
@@ -69,15 +73,15 @@ struct LensStatus {
     uint32_t least, most, step, place, reserved[2];
 };
 struct LensCommand {
-    static constexpr uint32_t operation = 0, move = 1; // for the header; the command
+    static constexpr uint32_t move = 1; // the command
     uint32_t command = move, place = 0, reserved = 0;
 };
 
 // Half of a board's table of curves: start and end of 32 pieces, in 4096ths.
 struct CurveRecord {
-    static constexpr uint32_t ability = 0x4, on = 16, off = 0; // for the header
-    static constexpr uint32_t lower = 13, upper = 17;          // commands
-    static constexpr uint32_t forced = 2, ownCurve = 32;       // are added to a command
+    static constexpr uint32_t ability = 0x4;
+    static constexpr uint32_t lower = 13, upper = 17;    // commands
+    static constexpr uint32_t forced = 2, ownCurve = 32; // are added to a command
     static constexpr size_t size = 64;
     uint32_t command = 0;
     uint16_t values[3][size] = {};
@@ -111,8 +115,8 @@ struct SequencerCommand {
         reset,
         run,
         configure,
-        selectFeature,
-        enableFeature,
+        selectQuantity,
+        enableQuantity,
         selectSet,
         storeSet, // empties the selected set, which register messages then fill
         ofSet,    // what it does is the firmware's matter

@@ -55,10 +55,10 @@ struct BoardKind {
     bool numbersTestImages = false; // it has a fixed set of test images, and takes their numbers
     bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have
     bool tellsDuration = false;     // vx_GetDuration knows it
-    bool startsFast = false;        // some sensors open with a faster clock and rate, if it takes any clock
-    bool startsSlow = false;        // some sensors open with a lower rate
-    bool twinSensors = false;       // it has two sensors, which make one picture side by side
-    bool repeatedStart = false;     // its I2C bus can be switched to repeated starts
+    bool startsFast = false;    // some sensors open with a faster clock and rate, if its logic is extended
+    bool startsSlow = false;    // some sensors open with a lower rate
+    bool twinSensors = false;   // it has two sensors, which make one picture side by side
+    bool repeatedStart = false; // its I2C bus can be switched to repeated starts
 };
 
 BoardKind KindOfBoard(uint8_t type); // a type without a row has the defaults

@@ -47,8 +47,8 @@ static_assert(sizeof(DeviceInformation) == 640);
 
 struct DeviceStatus {
     static constexpr uint8_t always = 0x02, hasLinkRecord = 0x08, color = 0x10, ccd = 0x20; // flags
-    // Of the extension: the board makes any pixel clock, without rounding; only a network reaches the camera.
-    static constexpr uint8_t anyClock = 0x04, onlyNetwork = 0x08;
+    // Of the extension: the logic is of the extended kind; only a network reaches the camera.
+    static constexpr uint8_t extendedLogic = 0x04, onlyNetwork = 0x08;
     // Of triggerEdges: what starts a frame; and that the exposure can follow such an edge synchronously.
     static constexpr uint8_t falling = 1, rising = 2, software = 4, synchronous = 8;
 

@@ -151,6 +151,7 @@ struct IoRecord {
     uint32_t flashDelay = 0, flashDuration = 0; // µs
     uint32_t lines = 0;                         // that carry the flash, too
     uint32_t flashOffset = 0;                   // µs, added to the delay
+    void SetGlobalShutter(uint32_t on) { mode = (mode & ~0xFu) | on; }
     bool operator==(const IoRecord &) const = default;
 };
 static_assert(sizeof(IoRecord) == 24);

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "core/errors.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/memorymap.h"
 #include "devicedriver/packets.h"
@@ -16,7 +17,7 @@ void CheckStatus(devicedriver::Status status);
 devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Request request,
                                  std::span<std::byte> buffer);
 
-using devicedriver::memoryMap, devicedriver::MemoryPlace, devicedriver::Packet;
+using devicedriver::AbilityHeader, devicedriver::memoryMap, devicedriver::MemoryPlace, devicedriver::Packet;
 
 class CDriver {
 public:
@@ -82,8 +83,9 @@ public:
     void WriteConfigRegister(uint16_t address, uint32_t value);
 
     // Camera abilities: numbered records that the camera's board understands.
-    void WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation = 16);
-    void WriteAbility(uint32_t ability, const Record auto &record, uint32_t operation = 16)
+    void WriteAbility(uint32_t ability, std::span<const std::byte> payload,
+                      uint32_t operation = AbilityHeader::apply);
+    void WriteAbility(uint32_t ability, const Record auto &record, uint32_t operation = AbilityHeader::apply)
     {
         WriteAbility(ability, BytesOf(record), operation);
     }

@@ -39,10 +39,14 @@ struct LinkRecord {
     uint32_t reserved1;
     uint32_t mode; // of the data link: 1, 3 full rate; 2 the second kind
     uint8_t reserved2[68];
-    uint64_t flags; // 0x200 without 0x100: persistent memory
+    uint64_t flags;
     uint8_t reserved3[56];
     bool IsFullRate() const { return mode == 1 || mode == 3; }
-    bool HasPersistentMemory() const { return (flags & 0x300) == 0x200; }
+    bool HasPersistentMemory() const
+    {
+        constexpr uint64_t kindOfMemory = 0x300, persistent = 0x200;
+        return (flags & kindOfMemory) == persistent;
+    }
 };
 static_assert(sizeof(LinkRecord) == memoryMap.link.size);
 

@@ -72,7 +72,7 @@ struct RegisterMessageHeader {
     // then carry bytes in place of accesses, as the kind of its bus tells: whole requests that write
     // abilities, or an IoRecord.
     static constexpr uint32_t intoSet = 0xC0;
-    static constexpr uint8_t featureBytes = 3, flashBytes = 4;
+    static constexpr uint8_t quantityBytes = 3, flashBytes = 4;
 
     uint32_t count;
     uint32_t completion; // 1: all take effect between two frames, 2: at once

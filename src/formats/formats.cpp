@@ -178,8 +178,8 @@ constexpr ColorMode colorModes[] = {
     {18, Raw(bgr565),      8, 0, 2},
     {19, Color(8, 3),      8, 0, 2, 0, nullptr, colorless},
     {20, Raw(Color(8, 3)), 8, 0, 2},
-    {21, Color(8, 4),      8, 0, 2, 0, nullptr, colorless},
-    {22, Raw(Color(8, 4)), 8, 0, 2},
+    {greyAsBgra, Color(8, 4),     8, 0, 2, 0, nullptr, colorless},
+    {rawAsBgra, Raw(Color(8, 4)), 8, 0, 2},
 };
 // clang-format on
 

@@ -121,6 +121,9 @@ struct PixelLayout {
     }
 };
 
+// Colour modes that only the library uses: grey values, and raw samples, in the layout of BGRA8.
+inline constexpr uint32_t greyAsBgra = 21, rawAsBgra = 22;
+
 // All that is known of a colour mode.
 struct ColorMode {
     enum Trait : uint8_t {

@@ -1,6 +1,7 @@
 // In which order a frame brings the lines of its picture. The lines are never sorted: LineOrder::At tells
 // where each lies.
 #pragma once
+#include <cstdint>
 
 namespace formats {
 

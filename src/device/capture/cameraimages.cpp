@@ -34,7 +34,7 @@ void CameraImages::SendMode()
     ImageMemoryCommand record{};
     record.command = ImageMemoryCommand::setMode;
     record.value = AreKept() ? ImageMemoryCommand::on : ImageMemoryCommand::off;
-    driver.WriteAbility(ImageMemoryCommand::ability, record, 0);
+    driver.WriteAbility(ImageMemoryCommand::ability, record, AbilityHeader::pass);
 }
 
 // ---- The list
@@ -169,7 +169,7 @@ void CameraImages::Send(uint32_t command, std::span<const uint32_t> handles)
         const size_t count = std::min(handles.size(), ImageMemoryCommand::mostHandles);
         record.list.count = static_cast<uint8_t>(count);
         for (size_t i = 0; i < count; i++) record.list.handles[i] = handles[i];
-        driver.WriteAbility(ImageMemoryCommand::ability, record, 0);
+        driver.WriteAbility(ImageMemoryCommand::ability, record, AbilityHeader::pass);
         handles = handles.subspan(count);
     }
 }

@@ -41,7 +41,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     }
     control.Configure([&](CaptureConfiguration &next) {
         next.bufferParameter = facts.frames.bufferParameter;
-        next.io.mode = (next.io.mode & ~0xFu) | facts.globalShutter;
+        next.io.SetGlobalShutter(facts.globalShutter);
         next.trailerWords = facts.TrailerBytes() / 4;
         next.geometry.fullWidth = static_cast<uint32_t>(facts.width) + columnOffset;
         next.geometry.fullHeight = static_cast<uint32_t>(facts.height);
@@ -62,7 +62,7 @@ void CCaptureEngine::Connect()
     picture.pixelType = TransferType(picture.colorMode, picture.converter, facts);
     const Rect whole = RectOf(0, 0, facts.width, facts.height);
     if (picture.area == Rect())
-        SetPicture(whole, whole, {});
+        SetPicture({.area = whole, .sent = whole});
     else
         LayOut();
     cameraImages.Connect();
@@ -292,41 +292,31 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
 
 // ---- The picture
 
-void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, const Modes &modes,
-                                formats::LinePadding padding, const Place &place)
+void CCaptureEngine::SetPicture(const formats::Picture &next)
 {
     const devicedriver::ImageGeometry before = control.Configuration().geometry;
-    control.Configure([&](CaptureConfiguration &next) {
-        auto &geometry = next.geometry;
-        geometry.left = static_cast<uint32_t>(sent.left);
-        geometry.top = static_cast<uint32_t>(sent.top);
-        geometry.right = static_cast<uint32_t>(sent.right) + geometry.columnOffset;
-        geometry.bottom = static_cast<uint32_t>(sent.bottom) + padding.linesBelow;
-        geometry.partial = sent.left || sent.top || geometry.right + 1 != geometry.fullWidth ||
+    control.Configure([&](CaptureConfiguration &configuration) {
+        auto &geometry = configuration.geometry;
+        geometry.left = static_cast<uint32_t>(next.sent.left);
+        geometry.top = static_cast<uint32_t>(next.sent.top);
+        geometry.right = static_cast<uint32_t>(next.sent.right) + geometry.columnOffset;
+        geometry.bottom = static_cast<uint32_t>(next.sent.bottom) + next.padding.linesBelow;
+        geometry.partial = next.sent.left || next.sent.top || geometry.right + 1 != geometry.fullWidth ||
                            geometry.bottom + 1 != geometry.fullHeight;
-        geometry.binningY = WithCode(BinningFactor(modes.boardBinning, Direction::Vertical));
-        geometry.binningX = WithCode(BinningFactor(modes.boardBinning, Direction::Horizontal));
-        geometry.subsamplingY = WithCode(SubsamplingFactor(modes.boardSubsampling, Direction::Vertical));
-        geometry.subsamplingX = WithCode(SubsamplingFactor(modes.boardSubsampling, Direction::Horizontal));
-        geometry.allBinningY = BinningFactor(modes.binning, Direction::Vertical);
-        geometry.allBinningX = BinningFactor(modes.binning, Direction::Horizontal);
-        geometry.sensorBinningY = BinningFactor(modes.sensorBinning, Direction::Vertical);
-        geometry.sensorSubsamplingX = BinningFactor(modes.sensorSubsampling, Direction::Horizontal);
-        geometry.mirror = modes.mirror & VX_MIRROR_LEFT_RIGHT ? modes.mirror : 0;
+        geometry.binningY = WithCode(BinningWord(next.boardBinning.FactorY()));
+        geometry.binningX = WithCode(BinningWord(next.boardBinning.FactorX()));
+        geometry.subsamplingY = WithCode(SubsamplingWord(next.boardSubsampling.FactorY()));
+        geometry.subsamplingX = WithCode(SubsamplingWord(next.boardSubsampling.FactorX()));
+        geometry.allBinningY = BinningWord(next.binning.FactorY());
+        geometry.allBinningX = BinningWord(next.binning.FactorX());
+        geometry.sensorBinningY = BinningWord(next.sensorBinning.FactorY());
+        geometry.sensorSubsamplingX = BinningWord(next.sensorSubsampling.FactorX());
+        geometry.mirror = next.mirror & VX_MIRROR_LEFT_RIGHT ? next.mirror : 0;
     });
-    Picture next = picture;
-    next.area = area;
-    next.place = place;
-    next.padding = padding;
-    ChangeOrUndo([&] { Change(picture, next); },
-                 [&] { control.Configure([&](CaptureConfiguration &next) { next.geometry = before; }); });
-}
-
-void CCaptureEngine::SetLineOrder(const formats::LineOrder &order)
-{
-    if (order == frames.delivery.conversion.order) return;
-    const FrameThread::Rest rest(frames);
-    frames.delivery.conversion.order = order;
+    Picture changed = picture;
+    static_cast<formats::Picture &>(changed) = next;
+    ChangeOrUndo([&] { Change(picture, changed); },
+                 [&] { control.Configure([&](CaptureConfiguration &last) { last.geometry = before; }); });
 }
 
 void CCaptureEngine::SetMirror(uint32_t effects)
@@ -419,6 +409,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.sensorColor = facts.color;
     conversion.area = picture.area;
     conversion.place = picture.place;
+    conversion.order = picture.order;
     conversion.colorMode = TargetColorMode();
     conversion.firstByteMissing = facts.frames.firstByteMissing;
     conversion.processedOutside = facts.frames.processedOutside;

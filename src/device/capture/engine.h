@@ -1,12 +1,14 @@
 // From a capture request to the delivered picture. Calls that change capture are made under the camera's
 // handle lock; queries may come from any thread. One thread delivers frames, one reads what the driver tells,
-// and a third hears its notices, if it has any. None of them ever waits for the handle's lock.
+// and a third waits for its event Notify, which no present driver has. None of them ever waits for the
+// handle's lock.
 #pragma once
 #include "device/capture/flash.h"
 #include "device/capture/frames.h"
 #include "device/capture/timeouts.h"
 #include "device/capture/transfer.h"
 #include "device/capture/triggerinput.h"
+#include "formats/picture.h"
 
 class CCaptureEngine : private CapEng::ControlEvents {
 public:
@@ -77,18 +79,8 @@ public:
     VxCaptureErrors GetCaptureStatus() const { return frames.GetStatus(); }
     void ResetCaptureStatus() { frames.SetStatus({}); }
 
-    // VX_VERTICAL_... and VX_HORIZONTAL_... bits, and VX_MIRROR_...
-    struct Modes {
-        uint32_t binning = 0; // of sensor and board together
-        uint32_t boardBinning = 0, boardSubsampling = 0, sensorBinning = 0, sensorSubsampling = 0;
-        uint32_t mirror = 0;
-    };
-    // What the picture is. Only its position can change while capture runs. The area is in pixels of the
-    // image that the application gets; "sent" is the same area in pixels of the image that the sensor sends
-    // to the board, which may reduce it further.
-    void SetPicture(const Rect &area, const Rect &sent, const Modes &modes, formats::LinePadding padding = {},
-                    const Place &place = {});
-    void SetLineOrder(const formats::LineOrder &order);
+    // Only the area's place can change while capture runs.
+    void SetPicture(const formats::Picture &next);
     void SetMirror(uint32_t effects); // VX_MIRROR_... effects that the conversion makes
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
@@ -189,10 +181,8 @@ private:
     void RestartLive();
     void Connect();
 
-    struct Picture {
-        Rect area;                    // empty until the first set-up, which takes the whole sensor
-        Place place;                  // in the images of the application
-        formats::LinePadding padding; // what the sensor adds; the camera's extra columns come on top
+    // Its area is empty until the first set-up, which takes the whole sensor.
+    struct Picture : formats::Picture {
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
         std::optional<uint32_t> screen; // colour mode of the display's image, if frames go there

@@ -9,25 +9,6 @@ namespace {
 using formats::ColorKind;
 using formats::PixelType;
 
-struct Row {
-    uint32_t vertical, horizontal, factor;
-};
-constexpr Row factors[] = {{VX_VERTICAL_2, VX_HORIZONTAL_2, 2},   {VX_VERTICAL_3, VX_HORIZONTAL_3, 3},
-                           {VX_VERTICAL_4, VX_HORIZONTAL_4, 4},   {VX_VERTICAL_5, VX_HORIZONTAL_5, 5},
-                           {VX_VERTICAL_6, VX_HORIZONTAL_6, 6},   {VX_VERTICAL_8, VX_HORIZONTAL_8, 8},
-                           {VX_VERTICAL_16, VX_HORIZONTAL_16, 16}};
-constexpr uint32_t largestBinning = 6, largestSubsampling = 16;
-
-uint32_t DriverWord(uint32_t modeBits, Direction direction, uint32_t largest)
-{
-    const bool vertical = direction == Direction::Vertical;
-    modeBits &= vertical ? 0x1555 : 0x2AAA;
-    for (const Row &row : factors)
-        if (row.factor <= largest && modeBits == (vertical ? row.vertical : row.horizontal))
-            return 1U << (row.factor - 1);
-    return 0;
-}
-
 // The pixel type of which the library makes pictures of a colour mode.
 PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind sensor)
 {
@@ -42,14 +23,8 @@ PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind senso
 
 } // namespace
 
-uint32_t BinningFactor(uint32_t modeBits, Direction direction)
-{
-    return DriverWord(modeBits, direction, largestBinning);
-}
-uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction)
-{
-    return DriverWord(modeBits, direction, largestSubsampling);
-}
+uint32_t BinningWord(int factor) { return factor > 1 && factor <= 6 ? 1U << (factor - 1) : 0; }
+uint32_t SubsamplingWord(int factor) { return factor > 1 ? 1U << (factor - 1) : 0; }
 
 devicedriver::Factor WithCode(uint32_t factor)
 {

@@ -6,12 +6,9 @@
 
 namespace CapEng {
 
-enum class Direction { Vertical, Horizontal };
-
-// The factor that an application's mode word (VX_VERTICAL_..., VX_HORIZONTAL_...) names in one direction, as
-// drivers know it: a factor n is 1 << (n - 1). 0: the word names none, or several.
-uint32_t BinningFactor(uint32_t modeBits, Direction direction);
-uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction);
+// A factor as drivers know it: n is 1 << (n - 1). 0: the picture isn't reduced, or more than they know.
+uint32_t BinningWord(int factor);
+uint32_t SubsamplingWord(int factor);
 devicedriver::Factor WithCode(uint32_t factor); // adds the number of its bit, which drivers want, too
 
 // Whether frames of a pixel type can become pictures of a colour mode. bayerMode: VX_BAYER_...

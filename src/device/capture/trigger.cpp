@@ -133,7 +133,7 @@ void CCaptureEngine::SetTriggerDelay(uint32_t delay)
 
 void CCaptureEngine::SetFlashForGlobalShutter(bool on)
 {
-    control.Configure([=](CaptureConfiguration &next) { next.io.mode = (next.io.mode & ~0xFu) | on; });
+    control.Configure([=](CaptureConfiguration &next) { next.io.SetGlobalShutter(on); });
 }
 
 void CCaptureEngine::SetGlobalShutterFlag(bool on)

@@ -25,8 +25,8 @@ void CDevice::Settings::SetLineUse(uint32_t which, uint32_t use)
 // The lines on which partial readout and exposure windows wait.
 uint32_t CDevice::Settings::AwaitedLines() const
 {
-    const auto windows = static_cast<int>(sensor[sensor::Prop::WindowMode]); // modes 2 and 3 wait for a line
-    return sensor.partial.IoLines() | 1u << windows >> 2;
+    const double windows = sensor[sensor::Prop::WindowMode]; // mode 2 waits for line 1, mode 3 for line 2
+    return sensor.partial.IoLines() | (windows == 2 ? 1 : windows == 3 ? 2 : 0);
 }
 
 // If a line has several uses, the sensor's inputs go first, then the flash.

@@ -110,15 +110,7 @@ private:
 void SensorOwner::SetPicture(const sensor::Picture &picture)
 {
     camera.display.CheckSize({picture.area.Width(), picture.area.Height()});
-    capture.SetPicture(picture.area, picture.sent,
-                       {.binning = picture.binning.bits,
-                        .boardBinning = picture.boardBinning.bits,
-                        .boardSubsampling = picture.boardSubsampling.bits,
-                        .sensorBinning = picture.sensorBinning.bits,
-                        .sensorSubsampling = picture.sensorSubsampling.bits,
-                        .mirror = picture.mirror},
-                       picture.padding, picture.place);
-    capture.SetLineOrder(picture.order);
+    capture.SetPicture(picture);
 }
 
 void SensorOwner::StopLive()

@@ -29,8 +29,7 @@ void Append(auto &list, const auto &more) { list.insert(list.end(), more.begin()
 // Adds the request that would write a record of the board as it is now.
 void Recall(CDriver &driver, Sequenced::Record record, Content &content)
 {
-    constexpr uint32_t write = 16;
-    devicedriver::Message request(devicedriver::AbilityHeader{record.ability, write, record.bytes},
+    devicedriver::Message request(AbilityHeader{record.ability, AbilityHeader::apply, record.bytes},
                                   record.bytes);
     driver.ReadAbility(record.ability, request.Data());
     Append(content.quantities, request.All());

@@ -1,6 +1,7 @@
 #include "device/display/display.h"
 #include "core/log.h"
 #include "device/display/paint.h"
+#include "formats/formats.h"
 #include <algorithm>
 #include <utility>
 
@@ -95,11 +96,10 @@ void CDisplay::Check(uint32_t mode, uint32_t colorMode)
 
 std::optional<uint32_t> CDisplay::ScreenColorMode(uint32_t mode, uint32_t colorMode)
 {
-    constexpr uint32_t greyAsBgra = 21, rawAsBgra = 22; // colour modes that only the library uses
     if (KindOf(mode) == VX_DISPLAY_BITMAP) return {};
     if (KindOf(mode) == VX_DISPLAY_BLENDED && IsYuv(colorMode)) return colorMode;
-    if (mode & VX_DISPLAY_GREY) return greyAsBgra;
-    return mode & VX_DISPLAY_RAW ? rawAsBgra : uint32_t{VX_CM_BGRA8_PACKED};
+    if (mode & VX_DISPLAY_GREY) return formats::greyAsBgra;
+    return mode & VX_DISPLAY_RAW ? formats::rawAsBgra : uint32_t{VX_CM_BGRA8_PACKED};
 }
 
 void CDisplay::FollowColorMode(uint32_t colorMode)
@@ -112,13 +112,13 @@ void CDisplay::FollowColorMode(uint32_t colorMode)
 
 void CDisplay::Open(uint32_t next, const Image &image)
 {
-    Close(); // a window takes only one renderer
+    Close(); // a window takes only one GlView
     viewer.reset();
-    auto opened = std::make_shared<Renderer>(Renderer::KindOf(KindOf(next)), window,
-                                             Extent{image.width, image.height}, overlayLost);
+    auto opened = std::make_shared<GlView>(GlView::KindOf(KindOf(next)), window,
+                                           Extent{image.width, image.height}, overlayLost);
     mode = next;
     std::lock_guard lock(mutex);
-    renderer = std::move(opened);
+    glView = std::move(opened);
     layer.lent = false;
     SetLayer(layer);
 }
@@ -127,14 +127,14 @@ void CDisplay::Close(uint32_t next) noexcept
 {
     mode = next;
     std::unique_lock lock(mutex);
-    const auto former = std::move(renderer);
+    const auto former = std::move(glView);
     lock.unlock();
     if (former) former->Stop();
 }
 
 void CDisplay::CheckSize(Extent picture) const
 {
-    if (renderer) renderer->CheckSize(picture);
+    if (glView) glView->CheckSize(picture);
 }
 
 void CDisplay::SetLayer(const Layer &next)
@@ -142,8 +142,8 @@ void CDisplay::SetLayer(const Layer &next)
     layer = next;
     if (GetKind() != VX_DISPLAY_LAYER) return;
     const bool visible = layer.enabled && layer.shown;
-    renderer->GetOverlay()->SetVisible(visible);
-    renderer->SetRefresh(layer.lent && visible ? layer.period : std::chrono::milliseconds());
+    glView->GetOverlay()->SetVisible(visible);
+    glView->SetRefresh(layer.lent && visible ? layer.period : std::chrono::milliseconds());
 }
 
 // ---- Drawing
@@ -152,7 +152,7 @@ void CDisplay::Show(const Image &image) noexcept
 {
     std::unique_lock lock(mutex);
     const Settings how = settings;
-    const std::shared_ptr<Renderer> open = renderer;
+    const std::shared_ptr<GlView> open = glView;
     lock.unlock();
     if (open) return open->Show(image);
     if (!window || !Draws(how.renderMode)) return;
@@ -164,7 +164,7 @@ void CDisplay::Show(const Image &image) noexcept
 
 void CDisplay::Redraw()
 {
-    if (renderer) renderer->Redraw();
+    if (glView) glView->Redraw();
 }
 
 void CDisplay::RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode)

@@ -1,7 +1,7 @@
 // Shows a camera's pictures in a window. All calls but Show are made under the camera's handle lock.
 #pragma once
 #include "device/capture/images.h"
-#include "device/display/renderer.h"
+#include "device/display/glview.h"
 #include "oslib/screen.h"
 #include "vexo.h"
 #include <atomic>
@@ -43,7 +43,7 @@ public:
     // Of the frames of vx_StealVideo. In VX_DISPLAY_LAYER they have the camera's colour mode instead.
     uint32_t stolenColorMode = VX_CM_BGRA8_PACKED;
 
-    Renderer *GetRenderer() const { return renderer.get(); } // none in VX_DISPLAY_BITMAP
+    GlView *GetGlView() const { return glView.get(); } // none in VX_DISPLAY_BITMAP
 
     // The overlay of VX_DISPLAY_LAYER. Whether it is enabled and shown outlasts the mode.
     struct Layer {
@@ -56,7 +56,7 @@ public:
 
     // A window for any images, apart from the display mode.
     struct Viewer {
-        Renderer renderer;
+        GlView glView;
         uint32_t colorMode;
     };
     std::unique_ptr<Viewer> viewer;
@@ -78,7 +78,7 @@ private:
 
     std::mutex mutex; // held to change what follows, as the frame thread reads it
     Settings settings;
-    std::shared_ptr<Renderer> renderer;
+    std::shared_ptr<GlView> glView;
 
     std::mutex drawing; // guards what follows
     oslib::Screen screen;

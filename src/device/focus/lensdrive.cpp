@@ -50,7 +50,7 @@ LensStatus LensDrive::Ask() const { return driver.ReadAbility<LensStatus>(LensSt
 
 void LensDrive::Set(uint32_t target)
 {
-    driver.WriteAbility(LensStatus::ability, LensCommand{.place = target}, LensCommand::operation);
+    driver.WriteAbility(LensStatus::ability, LensCommand{.place = target}, AbilityHeader::pass);
     place = Ask().place;
     missed.reset();
 }

@@ -86,7 +86,7 @@ void SendToBoard(CDriver &driver, const List &list)
                     .first = coordinates(first),
                     .count = coordinates(count)};
         for (size_t i = 0; i < count; i++) chunk.pixels[i] = {list[first + i].y, list[first + i].x};
-        driver.WriteAbility(Chunk::ability, chunk, last ? Chunk::last : Chunk::more);
+        driver.WriteAbility(Chunk::ability, chunk, last ? AbilityHeader::apply : AbilityHeader::pass);
     }
 }
 

@@ -160,7 +160,7 @@ Path Sequencer::GetPath(uint32_t index) const
     return state.sets[state.selected].paths[index];
 }
 
-// ---- Features
+// ---- Quantities
 
 void Sequencer::SelectQuantity(uint64_t quantity)
 {
@@ -243,7 +243,7 @@ void Sequencer::SendSetCommand() const { Tell(Command::ofSet); }
 
 void Sequencer::Tell(uint32_t command, uint32_t value) const
 {
-    driver.WriteAbility(Command::ability, Command{command, value}, 0);
+    driver.WriteAbility(Command::ability, Command{command, value}, AbilityHeader::pass);
 }
 
 uint32_t Sequencer::Ask(uint32_t command) const
@@ -263,8 +263,8 @@ void Sequencer::SendMode(Mode mode, bool on) const
 
 void Sequencer::SendQuantity(Quantity quantity, bool on) const
 {
-    Tell(Command::selectFeature, quantity);
-    Tell(Command::enableFeature, on);
+    Tell(Command::selectQuantity, quantity);
+    Tell(Command::enableQuantity, on);
 }
 
 void Sequencer::SendPath(uint32_t index, const Path &path) const
@@ -287,7 +287,7 @@ void Sequencer::SendContent(const Content &content) const
     };
     Tell(Command::storeSet);
     send(content.bus, content.accesses);
-    send({Header::featureBytes, 0, 0, 0, 0, 0, 0, 0}, content.quantities);
+    send({Header::quantityBytes, 0, 0, 0, 0, 0, 0, 0}, content.quantities);
     send({Header::flashBytes, 0, 0, 0, 0, 0, 0, 0}, content.flash);
 }
 

@@ -155,7 +155,7 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
     if (!(facts.abilities & CurveRecord::ability) && !facts.sensorTable) return;
     const auto switchOff = [&] {
         if (facts.sensorTable) return facts.sensorTable({});
-        driver.WriteAbility(CurveRecord::ability, CurveRecord(), CurveRecord::off);
+        driver.WriteAbility(CurveRecord::ability, CurveRecord(), AbilityHeader::pass);
     };
     const bool off = !plan.Has(VX_LUT_IN_CAMERA);
     if (std::exchange(knownOff, off) && off) return;
@@ -180,6 +180,6 @@ void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
     for (CurveRecord half : halves) {
         if (wishes.forced) half.command += CurveRecord::forced;
         if (wishes.curve->Limited() != *Curve::Straight()) half.command += CurveRecord::ownCurve;
-        driver.WriteAbility(CurveRecord::ability, half, on ? CurveRecord::on : CurveRecord::off);
+        driver.WriteAbility(CurveRecord::ability, half, on ? AbilityHeader::apply : AbilityHeader::pass);
     }
 }

@@ -21,10 +21,11 @@ std::string CSensorBase::Name() const
 
 bool CSensorBase::IsOwnI2cAddress(int address) const
 {
-    constexpr int inAllCameras[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
+    constexpr int ofSensors[] = {16, 72, 93}, ofBoards[] = {60, 80, 82, 85, 92, 105}, ofUsb3Boards = 73;
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
-    return std::ranges::count(inAllCameras, address) || (address == 73 && facts.IsUsb3()) ||
+    return std::ranges::count(ofSensors, address) || std::ranges::count(ofBoards, address) ||
+           (address == ofUsb3Boards && facts.IsUsb3()) ||
            (address && (address == memory || std::ranges::count(chip->Kind().i2cAddresses, address)));
 }
 
@@ -112,7 +113,7 @@ void CSensorBase::OnColorMode()
 void CSensorBase::SetPixelClock(uint32_t mhz)
 {
     const BoardFacts &facts = owner.Facts();
-    if (facts.fullRateLink && !facts.anyClock && mhz > 50) mhz -= mhz % (mhz > 100 ? 4 : 2);
+    if (facts.fullRateLink && !facts.extendedLogic) mhz -= mhz % facts.ClockStep(mhz);
     if (mhz == wanted.clockMHz) return;
     const Clocks clocks = chip->PixelClocks();
     Require(clocks.step ? mhz >= clocks.min && mhz <= std::max(clocks.max, clocks.unlocked)

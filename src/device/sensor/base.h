@@ -1,5 +1,6 @@
 // The sensor layer of an open camera. It owns the sensor, which keeps all settings, and knows every rule that
-// holds for all chips: what may be set, and whether sensor or board reduces the image.
+// holds for all chips: what may be set, and whether sensor or board reduces the image. What concerns the
+// picture stands in picture.cpp, DeviceFeature in features.cpp, all else in base.cpp.
 #pragma once
 #include "device/sensor/announcer.h"
 #include "device/sensor/programmed.h"

@@ -22,7 +22,7 @@ constexpr uint32_t numberedImages[] = {VX_TEST_IMAGE_GREY_STRIPES,
                                        VX_TEST_IMAGE_BOARD_3};
 
 struct TestImageRecord {
-    devicedriver::AbilityHeader header{testImages, 16, 24};
+    AbilityHeader header{testImages, AbilityHeader::apply, 24};
     uint32_t image[2] = {}, reported[2] = {}, values[2] = {};
 };
 
@@ -30,10 +30,9 @@ struct TestImageRecord {
 
 void Board::Crop(uint32_t ability, int first, int count) const
 {
-    constexpr uint32_t commit = 0; // an operation
     if (!facts.Has(ability)) return;
     const std::array words{static_cast<uint16_t>(first), static_cast<uint16_t>(count)};
-    count ? driver.WriteAbility(ability, words) : driver.WriteAbility(ability, words, commit);
+    driver.WriteAbility(ability, words, count ? AbilityHeader::apply : AbilityHeader::pass);
 }
 
 uint32_t BoardFacts::TriggerModes() const

@@ -34,8 +34,8 @@ struct BoardFacts {
     bool fullRateLink = false;               // the link record names the mode 1 or 3
     bool secondLink = false;                 // the link record names the mode 2
     bool persistentMemory = false;
-    bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
-    uint32_t longestFlash = 0; // µs
+    bool extendedLogic = false; // as the board tells; what follows for a sensor, its family says
+    uint32_t longestFlash = 0;  // µs
     std::optional<Signals> signals = {};
 
     devicedriver::BoardKind Kind() const { return devicedriver::KindOfBoard(type); }
@@ -45,10 +45,10 @@ struct BoardFacts {
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
     bool IsOlderNetwork() const { return IsNetwork() && !Kind().newerNetwork; }
     bool HasNewerLogic() const { return IsUsb3() || Kind().newerNetwork; }
-    bool StartsFast() const { return anyClock && Kind().startsFast; }
-    // Whether the board makes only the pixel clocks that NextListedClock leads to.
-    bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && anyClock); }
-    static uint32_t NextListedClock(uint32_t mhz) { return mhz + (mhz < 50 ? 1 : mhz < 100 ? 2 : 4); }
+    bool StartsFast() const { return extendedLogic && Kind().startsFast; }
+    // Whether sensors that could take any pixel clock offer only those of a grid, whose steps grow.
+    bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && extendedLogic); }
+    static uint32_t ClockStep(uint32_t mhz) { return mhz < 50 ? 1 : mhz < 100 ? 2 : 4; }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
     uint32_t TriggerModes() const; // VX_TRIGGER_...
     bool Has(uint32_t ability) const { return (abilities & ability) != 0; }

@@ -1,4 +1,5 @@
 #include "device/sensor/lvds.h"
+#include "chips/link.h"
 #include "oslib/time.h"
 
 using devicedriver::Packet;
@@ -7,11 +8,7 @@ namespace sensor {
 
 namespace {
 
-constexpr uint16_t statusRegister = 0x121, controlRegister = 0x123, configurationRegister = 0x126;
-// Status bits.
-constexpr uint32_t failure = 0x4, resetting = 0x8, linkError = 0x30, synchronised = 0x100, aligned = 0x200;
-// Control bits.
-constexpr uint32_t enable = 0x1, synchronise = 0x2;
+namespace link = chips::link;
 
 constexpr uint32_t pollMs = 10;
 constexpr int mostAttempts = 11;
@@ -28,14 +25,14 @@ LvdsWords LvdsFormat::Words() const
     const uint32_t depthCode = depth == eightBits ? 0 : depth == VX_BIT_DEPTH_12 ? 2 : 1;
     const uint32_t laneCode = lanes == 4 ? 1 : lanes == 8 ? 2 : 0;
     const uint32_t rateCode = rate == 4 ? 2 : rate == 2 ? 1 : 0;
-    return {.control = range << 4 | depthCode << 8 | laneCode << 12 | rateCode << 16};
+    return {.control = range << 4 | depthCode << link::depthBit | laneCode << 12 | rateCode << 16};
 }
 
 void LvdsLink::Configure(const LvdsWords &words)
 {
     Require(state == State::Down, error::unspecified);
-    Change(controlRegister, words.controlMask, words.control);
-    Change(configurationRegister, words.configurationMask, words.configuration);
+    Change(link::control, words.controlMask, words.control);
+    Change(link::configuration, words.configurationMask, words.configuration);
 }
 
 void LvdsLink::PowerUp()
@@ -43,16 +40,16 @@ void LvdsLink::PowerUp()
     if (state == State::Up) return;
     bool good = false;
     for (int attempt = 0; attempt < mostAttempts && !good; attempt++) {
-        Change(controlRegister, enable, 0);
-        WaitForStatus(resetting, false, 1000);
-        Change(controlRegister, 0, enable | synchronise);
-        WaitForStatus(synchronised, true, 2000);
+        Change(link::control, link::enable, 0);
+        WaitForStatus(link::resetting, false, 1000);
+        Change(link::control, 0, link::enable | link::synchronise);
+        WaitForStatus(link::synchronised, true, 2000);
         oslib::Sleep(settleMs);
-        good = !(driver.ReadConfigRegister(statusRegister) & linkError);
+        good = !(driver.ReadConfigRegister(link::status) & link::error);
     }
-    Change(controlRegister, synchronise, 0);
+    Change(link::control, link::synchronise, 0);
     Require(good, error::unspecified);
-    WaitForStatus(aligned, true, 300);
+    WaitForStatus(link::aligned, true, 300);
     driver.SetPixelClock(0, Packet::LinkIsUp);
     state = State::Up;
 }
@@ -61,8 +58,8 @@ void LvdsLink::PowerDown()
 {
     if (state == State::Down) return;
     driver.SetPixelClock(0, Packet::LinkGoesDown);
-    Change(controlRegister, enable, 0);
-    WaitForStatus(resetting, false, 1000);
+    Change(link::control, link::enable, 0);
+    WaitForStatus(link::resetting, false, 1000);
     state = State::Down;
 }
 
@@ -76,9 +73,9 @@ void LvdsLink::WaitForStatus(uint32_t bit, bool set, uint32_t milliseconds)
 {
     for (uint32_t waited = 0; waited < milliseconds; waited += pollMs) {
         if (waited) oslib::Sleep(pollMs);
-        const uint32_t status = driver.ReadConfigRegister(statusRegister);
+        const uint32_t status = driver.ReadConfigRegister(link::status);
         if (((status & bit) != 0) != set) continue;
-        Require(!(status & failure), error::unspecified);
+        Require(!(status & link::failure), error::unspecified);
         return;
     }
     Fail(error::unspecified);

@@ -4,6 +4,7 @@
 #include "core/geometry.h"
 #include "devicedriver/memorymap.h"
 #include "formats/frametraits.h"
+#include "formats/picture.h"
 #include "formats/sensors.h"
 #include "vexo.h"
 #include <algorithm>
@@ -13,47 +14,13 @@
 
 namespace sensor {
 
-struct Size {
-    int width = 0, height = 0;
-    bool operator==(const Size &) const = default;
-};
+using formats::FactorsOf, formats::ModeWord, formats::Picture, formats::Size, formats::Unreduced;
 
 constexpr int RoundDown(int value, int step) { return value - value % step; }
-
-// A binning or subsampling mode as applications give it: one bit for a factor in a direction.
-struct ModeWord {
-    static constexpr uint32_t vertical = 0x1555, horizontal = 0x2AAA;
-    uint32_t bits = 0;
-
-    static ModeWord Of(int factorX, int factorY);
-    int FactorX() const { return Factor((bits & horizontal) >> 1); } // 1: not reduced
-    int FactorY() const { return Factor(bits & vertical); }
-    bool HasOneFactorEach() const // at most: two factors in one direction are no mode
-    {
-        return std::popcount(bits & vertical) <= 1 && std::popcount(bits & horizontal) <= 1;
-    }
-    bool operator==(const ModeWord &) const = default;
-
-private:
-    static int Factor(uint32_t bit);
-};
 
 inline constexpr uint32_t byTwo = VX_HORIZONTAL_2 | VX_VERTICAL_2, byThree = VX_HORIZONTAL_3 | VX_VERTICAL_3,
                           byFour = VX_HORIZONTAL_4 | VX_VERTICAL_4;
 inline constexpr uint32_t keepsColors = VX_REDUCTION_KEEPS_COLORS, losesColors = VX_REDUCTION_LOSES_COLORS;
-
-// By how much binning and subsampling together reduce an image.
-inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
-{
-    return {binning.FactorX() * subsampling.FactorX(), binning.FactorY() * subsampling.FactorY()};
-}
-
-// The pixels from which an area of the reduced image is made.
-inline Rect Unreduced(const Rect &area, Size by)
-{
-    return RectOf(area.left * by.width, area.top * by.height, area.Width() * by.width,
-                  area.Height() * by.height);
-}
 
 // A scaler shrinks the image by any factor, on top of binning and subsampling.
 struct Scaling {

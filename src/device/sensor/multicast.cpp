@@ -139,7 +139,7 @@ private:
     void ReadBack() override
     {
         Adopt(Format::Of(Ask(board).leader));
-        state.area = aoi = RectOf(0, 0, model.size.width, model.size.height);
+        state.area = share.area = RectOf(0, 0, model.size.width, model.size.height);
         state.measuring = {};
     }
 

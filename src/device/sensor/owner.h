@@ -2,24 +2,8 @@
 #pragma once
 #include "device/sensor/origin.h"
 #include "device/sensor/sensor.h"
-#include "formats/lineorder.h"
 
 namespace sensor {
-
-// What the camera sends from now on.
-struct Picture {
-    Rect area;   // in pixels of the image, as applications count
-    Place place; // in the image memory
-    Rect sent;   // the area in pixels of the image that the sensor sends to the board
-    ModeWord boardBinning, boardSubsampling;   // what the board does of binning and subsampling
-    ModeWord sensorBinning, sensorSubsampling; // what the sensor does of them
-    // As they are set, whether sensor, board or conversion does them.
-    ModeWord binning = {};
-    uint32_t mirror = 0;
-    formats::LineOrder order = {};
-    formats::LinePadding padding = {};
-    bool operator==(const Picture &) const = default;
-};
 
 // What only the camera can do for its sensor layer.
 class Owner : public Board {

@@ -168,8 +168,8 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     const auto [x, y] = BoardFactors();
     const bool chosen = settings.wishes.view.image == settings.area;
     const Rect area = Fit(settings.area);
-    const Rect sent = chip->Place(Unreduced(area, {x, y}));
-    picture.sent = share.aoi = sent;
+    const Rect sent = chip->Align(Unreduced(area, {x, y}));
+    picture.sent = share.area = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
     MoveTo(settings, picture.area);

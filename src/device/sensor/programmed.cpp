@@ -22,7 +22,7 @@ void ProgrammedSensor::Attach(Layer &to)
 {
     layer = &to;
     Setup &state = Editable();
-    state.area = aoi = RectOf(0, 0, model.firstArea.width, model.firstArea.height);
+    state.area = share.area = RectOf(0, 0, model.firstArea.width, model.firstArea.height);
     state.frameRate = DefaultFrameRate();
     state.gains = StandardGains();
     state.automaticBlackLevel = model.automaticBlackLevel;
@@ -89,8 +89,9 @@ void ProgrammedSensor::SwitchOff()
     PowerDown();
     if (model.ownPower || !supplies) return;
     constexpr uint8_t first = 1, clocked = 4; // the clocked supply is told the slowest clock
+    constexpr uint32_t msBetween = 11;
     if (supplies & first) driver.SendSwitchCommand(false, first);
-    oslib::Sleep(11);
+    oslib::Sleep(msBetween);
     if (const uint8_t others = supplies & ~first)
         driver.SendSwitchCommand(false, others,
                                  static_cast<uint16_t>(others & clocked ? PixelClocks().min : 0));
@@ -145,7 +146,7 @@ void ProgrammedSensor::Resolve(Frames frames)
     const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::GoOn) {
-        layer->Divide(state, *this);
+        layer->Divide(state, share);
         SettleClock();
     }
     if (fresh) ChooseFrameRate(state.frameRate);

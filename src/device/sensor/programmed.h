@@ -137,7 +137,7 @@ protected:
     // Whether a trigger starts the chip's own frames, and how many of these make one image. In a partial
     // readout both differ from what applications see.
     bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
-    int Readouts() const { return state.partial.Readouts(aoi.Height()); }
+    int Readouts() const { return state.partial.Readouts(share.area.Height()); }
 
 private:
     Setup &Editable() final { return state; }

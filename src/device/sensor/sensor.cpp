@@ -27,7 +27,7 @@ uint32_t Clocks::Nearest(uint32_t mhz) const
 
 AoiLimits Sensor::Limits() const
 {
-    const auto [x, y] = Factors();
+    const auto [x, y] = share.Factors();
     AoiLimits limits = model.areas;
     const auto scaled = [this](int size) { return static_cast<int>(size / Current().scaler.factor); };
     limits.most = {RoundDown(scaled(model.size.width) / x, limits.sizeStep.width),
@@ -44,7 +44,7 @@ std::optional<PartialReadoutRules> Sensor::RulesOfPartialReadout() const
     return rules;
 }
 
-Rect Sensor::Place(const Rect &area) const
+Rect Sensor::Align(const Rect &area) const
 {
     Require(area.left % 2 == 0 && area.top % 2 == 0); // the pattern of the colours stays
     return area;

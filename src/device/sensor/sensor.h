@@ -86,10 +86,10 @@ inline std::optional<PropRange> RangeIf(bool has, const PropRange &range = {})
 // The chip's part in making the picture; the camera's board does the rest.
 struct Share {
     ModeWord binning, subsampling;
-    Rect aoi; // in pixels of the image that the sensor sends, binned and subsampled
+    Rect area; // in pixels of the image that the sensor sends, binned and subsampled
 
     Size Factors() const { return FactorsOf(binning, subsampling); }
-    Rect SensorArea() const { return Unreduced(aoi, Factors()); }
+    Rect SensorArea() const { return Unreduced(area, Factors()); }
 };
 
 // The exports of the header that take a command's number and its record, as vx_Focus.
@@ -108,7 +108,7 @@ enum class Group : uint8_t {
 class TimingGenerator;
 class NoiseCalibration;
 
-class Sensor : protected Share {
+class Sensor {
 public:
     Sensor(const Model &model, uint16_t id, Board &board) : model(model), id(id), board(board) {}
     virtual ~Sensor() = default;
@@ -123,11 +123,11 @@ public:
     virtual const Setup &Current() const = 0;
     uint32_t PixelClock() const { return Current().clockMHz; }
     bool Is(Prop prop) const { return Current()[prop] != 0; }
-    const Rect &Aoi() const { return aoi; }
+    const Rect &Aoi() const { return share.area; }
 
     // Areas and modes.
     virtual AoiLimits Limits() const;           // in the present modes
-    virtual Rect Place(const Rect &area) const; // moves an area to where the chip can read it, or refuses
+    virtual Rect Align(const Rect &area) const; // moves an area to where the chip can read it, or refuses
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     virtual Reductions SupportedReductions() const { return {}; }
     // The binning that an application gets for the one that it asks for.
@@ -155,7 +155,7 @@ public:
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
     virtual PixelShifts HotPixelShifts() const; // from the row, unless they follow from the settings
     // Of the sensor, where the window really begins. Some chips can't begin everywhere when they reduce.
-    virtual int FirstColumn() const { return SensorArea().left; }
+    virtual int FirstColumn() const { return share.SensorArea().left; }
     virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
 
     // The part of the picture in which automatics measure, as it lies in the frames, counted from their
@@ -219,8 +219,8 @@ public:
     // addresses.
     virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
     virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
-    virtual uint32_t ReadFpgaRegister(uint32_t /*address*/) { Fail(error::notSupported); }
-    virtual void WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
+    virtual uint32_t ReadChipRegister(uint32_t /*address*/) { Fail(error::notSupported); }
+    virtual void WriteChipRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
 
     // Parts that a sensor may have. Null: it lacks the part.
     virtual TimingGenerator *GetTimingGenerator() { return nullptr; }
@@ -250,6 +250,7 @@ protected:
     const Model &model;
     const uint16_t id;
     Board &board;
+    Share share;
 };
 
 } // namespace sensor

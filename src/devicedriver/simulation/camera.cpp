@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/camera.h"
+#include "chips/link.h"
 #include "core/bytes.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
@@ -12,6 +13,7 @@ namespace simulation {
 namespace {
 
 using namespace devicedriver::ability;
+namespace link = chips::link;
 
 constexpr uint32_t curves = CurveRecord::ability, sets = SequencerCommand::ability;
 constexpr struct {
@@ -55,7 +57,7 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
 }
 
 constexpr uint32_t lastLensPlace = 1000;
-constexpr uint16_t linkStatus = 0x121, linkControl = 0x123, testPattern = 131; // configuration registers
+constexpr uint16_t testPattern = 131; // a configuration register
 
 using Area = MemoryPlace::Area;
 
@@ -209,7 +211,7 @@ DeviceStatus Camera::GetStatus()
     DeviceStatus record{};
     record.flags = record.always | (IsColor() ? record.color : 0) | (model.type.IsCcd() ? record.ccd : 0);
     if (HasFullRateLink() || HasSecondLink()) record.flags |= record.hasLinkRecord;
-    if (HasFullRateLink()) record.extension = record.anyClock;
+    if (HasFullRateLink()) record.extension = record.extendedLogic;
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
     FillText(settings.serial, record.serial);
@@ -297,17 +299,15 @@ void Camera::WriteConfiguration(uint16_t address, uint32_t value)
 {
     configuration[address] = value;
     if (address == testPattern) retouch.testValue = value ? std::optional(value >> 4 & 7) : std::nullopt;
-    if (address == linkControl) chip->SetDepth((value >> 8 & 3) == 2 ? 12 : 10);
+    if (address == link::control) chip->SetDepth((value >> link::depthBit & 3) == 2 ? 12 : 10);
 }
 
 uint32_t Camera::ReadConfiguration(uint16_t address)
 {
-    constexpr uint32_t on = 1, synchronize = 2;                              // control
-    constexpr uint32_t running = 0x8, synchronized = 0x100, aligned = 0x200; // status
-    if (address != linkStatus) return configuration[address];
-    const uint32_t control = configuration[linkControl];
-    return (control & on ? running : 0) | (control & synchronize ? 0 : aligned) |
-           ((control & on) && (control & synchronize) ? synchronized : 0);
+    if (address != link::status) return configuration[address];
+    const uint32_t control = configuration[link::control];
+    if (!(control & link::synchronise)) return link::aligned;
+    return control & link::enable ? uint32_t{link::synchronised} : 0;
 }
 
 void Camera::Access(const RegisterBus &bus, std::span<RegisterAccess> accesses)
@@ -448,10 +448,10 @@ Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload
     if (ability == curves) {
         const auto half = As<CurveRecord>(payload);
         retouch.table[half.command % CurveRecord::ownCurve >= CurveRecord::upper] = half;
-        retouch.tableOn = operation == CurveRecord::on;
+        retouch.tableOn = operation == AbilityHeader::apply;
     } else if (ability == LensStatus::ability) {
         const auto order = As<LensCommand>(payload);
-        if (operation != LensCommand::operation || order.command != LensCommand::move)
+        if (operation != AbilityHeader::pass || order.command != LensCommand::move)
             return status::invalidParameter;
         lens.MoveTo(std::min(order.place, lastLensPlace));
     } else if (ability == NoiseCommand::ability) {
@@ -470,7 +470,7 @@ Status Camera::TellCorrection(uint32_t ability, std::span<const std::byte> paylo
     std::lock_guard lock(mutex);
     if (isSwitch) correction.Switch(As<HotPixelSwitch>(payload).on);
     const bool taken =
-        isSwitch || correction.Take(As<HotPixelChunk>(payload), operation == HotPixelChunk::last);
+        isSwitch || correction.Take(As<HotPixelChunk>(payload), operation == AbilityHeader::apply);
     return taken ? status::success : status::invalidParameter;
 }
 

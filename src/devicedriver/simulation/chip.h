@@ -137,7 +137,7 @@ struct Model {
     // Its boards.
     uint32_t abilities = ability::colorGains;
     bool fullRateLink = false; // on USB; images then have a trailer
-    // The usual type, which it gets unless its settings name another, and one that differs much from it.
+    // The type that it gets when simulation.ini names none, and a very different one for tests.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
     bool secondLink = false;          // boards with small logic have it in place of the full rate
     bool eightOrTwelveBits = false;   // the samples have no other depths

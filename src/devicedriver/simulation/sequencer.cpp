@@ -53,9 +53,9 @@ Status Sequencer::Ask(std::span<std::byte> payload) const
 
 Status Sequencer::Keep(const RegisterMessageHeader &header, std::span<const std::byte> data)
 {
-    const bool bytes = header.bus.kind == header.featureBytes || header.bus.kind == header.flashBytes;
+    const bool bytes = header.bus.kind == header.quantityBytes || header.bus.kind == header.flashBytes;
     if (header.count * (bytes ? 1 : sizeof(RegisterAccess)) != data.size()) return status::invalidParameter;
-    if (header.bus.kind == header.featureBytes) return KeepFeatures(data);
+    if (header.bus.kind == header.quantityBytes) return KeepQuantities(data);
     if (bytes) return data.size() == sizeof(IoRecord) ? status::success : status::invalidParameter;
     Content &content = sets[selected].content;
     const auto *accesses = reinterpret_cast<const RegisterAccess *>(data.data());
@@ -64,7 +64,7 @@ Status Sequencer::Keep(const RegisterMessageHeader &header, std::span<const std:
     return status::success;
 }
 
-Status Sequencer::KeepFeatures(std::span<const std::byte> requests)
+Status Sequencer::KeepQuantities(std::span<const std::byte> requests)
 {
     while (requests.size() >= sizeof(AbilityHeader)) {
         const AbilityHeader header = *reinterpret_cast<const AbilityHeader *>(requests.data());

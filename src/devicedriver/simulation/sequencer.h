@@ -38,7 +38,7 @@ private:
         std::array<Path, Command::paths> paths;
     };
 
-    Status KeepFeatures(std::span<const std::byte> requests);
+    Status KeepQuantities(std::span<const std::byte> requests);
 
     std::array<Set, Command::sets> sets;
     uint32_t selected = 0, path = 0, start = 0;

@@ -69,7 +69,6 @@ void GetMatrix(Features &features, Block &block)
 
 void SetMatrix(Features &features, Block &block)
 {
-    constexpr uint32_t on = 16;
     if (block.words[0] == 1 && features.Has(matrix)) {
         if (features.Get<std::string>(matrix) != ownMatrix) features.Select(matrix, ownMatrix);
         const Features::Paused paused[] = {features.PauseFor(place), features.PauseFor(coefficient)};
@@ -77,7 +76,8 @@ void SetMatrix(Features &features, Block &block)
             features.Try(coefficient, (static_cast<int32_t>(block.words[i + 1] << 20) >> 20) / 256.0);
         });
     }
-    if (features.Has(correction)) features.Select(correction, block.header.operation == on ? "Auto" : "Off");
+    if (features.Has(correction))
+        features.Select(correction, block.header.operation == AbilityHeader::apply ? "Auto" : "Off");
 }
 
 // ---- Prescalers: of lines, which these cameras don't have, and of frames

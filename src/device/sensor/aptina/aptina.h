@@ -31,8 +31,8 @@ public:
     AptinaSensor(uint16_t id, Board &board);
 
     void OnBoardExit() override;
-    uint32_t ReadFpgaRegister(uint32_t address) override;
-    void WriteFpgaRegister(uint32_t address, uint32_t value) override;
+    uint32_t ReadChipRegister(uint32_t address) override;
+    void WriteChipRegister(uint32_t address, uint32_t value) override;
 
     Reductions SupportedReductions() const override
     {
@@ -103,7 +103,7 @@ private:
     uint32_t ReadTemperature();
 
     const bool mipi = board.Facts().secondLink;
-    const bool extended = board.Facts().anyClock; // such boards have 12 bits and the global shutter
+    const bool extended = board.Facts().extendedLogic; // such boards have 12 bits and the global shutter
     const bool longExposures;
     Wiring wiring{};
     std::optional<RegisterCache> chip; // made again when the chip is found at its other address

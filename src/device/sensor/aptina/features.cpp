@@ -67,7 +67,7 @@ void AptinaSensor::Command(Group group, uint32_t number, std::span<std::byte> re
     RunCommand(features, {.null = error::nullPointer}, *this, number, record);
 }
 
-uint32_t AptinaSensor::ReadFpgaRegister(uint32_t address)
+uint32_t AptinaSensor::ReadChipRegister(uint32_t address)
 {
     CheckNumber(address);
     if (address < firstOwn) return wiring.Read(board.Driver(), address);
@@ -77,7 +77,7 @@ uint32_t AptinaSensor::ReadFpgaRegister(uint32_t address)
                                      : 0;
 }
 
-void AptinaSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
+void AptinaSensor::WriteChipRegister(uint32_t address, uint32_t value)
 {
     CheckNumber(address);
     const auto word = static_cast<uint16_t>(value);

@@ -71,11 +71,11 @@ int AptinaSensor::LineLength() const
     const Clock &clock = state.clock;
     if (mipi && clock.bits == 10) return 9212;
     const TimingLimits told = limits.value_or(TimingLimits());
-    const int factor = Factors().width;
-    int length = std::max(told.besideLine + aoi.Width() / factor, told.leastLine);
+    const int factor = share.Factors().width;
+    int length = std::max(told.besideLine + share.area.Width() / factor, told.leastLine);
     if (factor == 1) length += state.lineMargin;
     length = std::max(length, factor > 1 && clock.lanes == 8 && clock.bits == 10 ? 4000 : 4760);
-    if (mipi) length = std::max(length, aoi.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);
+    if (mipi) length = std::max(length, share.area.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);
     return std::min(length, mostLines - 1);
 }
 
@@ -83,10 +83,10 @@ int AptinaSensor::LineLength() const
 LineTiming AptinaSensor::Timing() const
 {
     const double line = LineLength() / (1000.0 * state.clock.mhz);
-    const int height = aoi.Height(), least = limits.value_or(TimingLimits()).leastBlank;
+    const int height = share.area.Height(), least = limits.value_or(TimingLimits()).leastBlank;
     const int inOneSecond = static_cast<int>(std::lround(1000 / line));
-    const bool reduced = binning.bits || subsampling.bits;
-    const int unexposed = reduced ? Factors().height + 1 : 1;
+    const bool reduced = share.binning.bits || share.subsampling.bits;
+    const int unexposed = reduced ? share.Factors().height + 1 : 1;
     return {.line = line,
             .height = height,
             .leastBlank = least,
@@ -101,7 +101,7 @@ LineTiming AptinaSensor::Timing() const
 // behind it.
 double AptinaSensor::LongFrameTime() const
 {
-    const int readout = state.triggered ? aoi.Height() + 28 + state.lineMargin : 0;
+    const int readout = state.triggered ? share.area.Height() + 28 + state.lineMargin : 0;
     return double(state.shutter + readout) * state.line / (1e6 * state.clock.mhz);
 }
 
@@ -144,10 +144,10 @@ void AptinaSensor::Settle()
     Require(!Is(Prop::LongExposure) || !Is(Prop::GlobalShutter), error::notSupported);
     SettleTestColor();
     if (!limits) return;
-    const Size size{aoi.Width(), aoi.Height()}, before = std::exchange(state.timed, size);
+    const Size size{share.area.Width(), share.area.Height()}, before = std::exchange(state.timed, size);
     if (Is(Prop::LongExposure)) return SettleLongExposure();
 
-    // With an area of another size, boards with any clock keep the frame rate, all others the blanking.
+    // With an area of another size, boards with extended logic keep the frame rate, all others the blanking.
     LineTiming timing = Timing();
     const bool keepsBlank = !extended && before != Size() && before != size;
     state.blank = keepsBlank ? std::clamp(state.blank, timing.leastBlank, timing.mostBlank)
@@ -175,7 +175,7 @@ void AptinaSensor::DescribeTiming(RegisterBatch &batch) const
 {
     // The chip is set to its longest frame, which the next trigger cuts short.
     const bool waits = extended && state.triggered && !Is(Prop::LongExposure);
-    batch.Put(at::frameLength, aoi.Height() + (waits ? Timing().mostBlank : state.blank));
+    batch.Put(at::frameLength, share.area.Height() + (waits ? Timing().mostBlank : state.blank));
     batch.Put(at::lineLength, state.line);
     batch.Put(at::shutter, state.shutter);
     if (!extended) return;
@@ -190,7 +190,7 @@ Flash AptinaSensor::GlobalFlash() const
 {
     const double line = 1000 * Timing().line, clock = state.clock.mhz; // µs, MHz
     Flash flash;
-    const auto readout = static_cast<uint32_t>(aoi.Height() * line);
+    const auto readout = static_cast<uint32_t>(share.area.Height() * line);
     const auto exposure = static_cast<uint32_t>(1000 * state.exposure);
     if (state.triggered && Is(Prop::GlobalShutter))
         flash.duration = exposure;
@@ -199,7 +199,7 @@ Flash AptinaSensor::GlobalFlash() const
     if (mipi || !state.triggered) return flash;
 
     // A formula that fits measured delays.
-    const double rows = 4.0 / Factors().height;
+    const double rows = 4.0 / share.Factors().height;
     flash.offset = static_cast<uint32_t>(line * (1.1437569 * rows + 66.060907) +
                                          clock * (0.0007296 * clock - 0.0687788 * rows - 0.3690773) +
                                          37.027143 * rows + 134.65586 + 0.5);

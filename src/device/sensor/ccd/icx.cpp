@@ -61,7 +61,8 @@ public:
 
     PixelShifts HotPixelShifts() const override
     {
-        return {.y = {.add = static_cast<int8_t>(row.pairsLieHigher && binning.FactorY() == 2 ? -1 : 0)}};
+        return {
+            .y = {.add = static_cast<int8_t>(row.pairsLieHigher && share.binning.FactorY() == 2 ? -1 : 0)}};
     }
 
     AoiLimits Limits() const override
@@ -73,13 +74,13 @@ public:
     }
 
     // Binning or subsampling that would make the area too small is refused: the area isn't enlarged for them.
-    Rect Place(const Rect &area) const override
+    Rect Align(const Rect &area) const override
     {
         Require(state.area.Height() >= model.areas.least.height &&
                     state.area.Width() >=
                         RoundDown(LeastBinnedWidth() / BoardFactor(), model.areas.sizeStep.width),
                 error::invalidImageSize);
-        return IsColor() ? Sensor::Place(area) : area;
+        return IsColor() ? Sensor::Align(area) : area;
     }
 
     void WriteTimingRegister(uint8_t value, uint32_t number, bool apply) override
@@ -162,7 +163,7 @@ private:
     // ---- Arithmetic
 
     int BoardFactor() const { return FactorsOf(state.binning, state.subsampling).width; }
-    int LeastBinnedWidth() const { return binning.FactorY() == 4 ? row.leastWidthBinned : 0; }
+    int LeastBinnedWidth() const { return share.binning.FactorY() == 4 ? row.leastWidthBinned : 0; }
     bool IsRetimed() const { return row.retimes && calibration.IsRetimed(); }
     double Milliseconds(int64_t clocks) const
     {
@@ -171,7 +172,8 @@ private:
 
     Frame FrameWith(int extraLines) const
     {
-        const Window window{aoi, Factors().height, binning.bits != 0, offset + IsRetimed() - state.shift};
+        const Window window{share.area, share.Factors().height, share.binning.bits != 0,
+                            offset + IsRetimed() - state.shift};
         return {row.timing, window, static_cast<int>(state.clockMHz), extraLines};
     }
     Frame PresentFrame() const { return FrameWith(state.extraLines); }

@@ -81,9 +81,10 @@ Reductions T3Sensor::SupportedReductions() const
     return {model.areas.least == model.size ? 0 : byTwo | byThree | byFour, losesColors, 0, keepsColors};
 }
 
-Rect T3Sensor::Place(const Rect &area) const
+Rect T3Sensor::Align(const Rect &area) const
 {
-    Require(!IsColor() || (area.left * binning.FactorX() % 2 == 0 && area.top * binning.FactorY() % 2 == 0));
+    Require(!IsColor() ||
+            (area.left * share.binning.FactorX() % 2 == 0 && area.top * share.binning.FactorY() % 2 == 0));
     return area;
 }
 
@@ -98,9 +99,9 @@ std::vector<ImageFormat> T3Sensor::Formats() const
 
 Frame T3Sensor::CurrentFrame() const
 {
-    const auto [x, y] = Factors();
+    const auto [x, y] = share.Factors();
     return {.ccd = row->ccd,
-            .area = SensorArea(),
+            .area = share.SensorArea(),
             .rows = y,
             .columns = x,
             .extraLines = state.extraLines,

@@ -22,7 +22,7 @@ public:
     T3Sensor(std::unique_ptr<const t3::Row> row, uint16_t id, Board &board);
 
     Reductions SupportedReductions() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
     FactoryRules RulesOfFactoryList() const override
     {

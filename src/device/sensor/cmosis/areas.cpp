@@ -18,12 +18,12 @@ AoiLimits CmosisSensor::Limits() const
     const int height = !state.partial ? model.size.height : IsOnOlderNetwork() ? 4000 : 8000;
     const bool makesColors = IsColor() && !board.WantsRaw();
     return {.least = {16, makesColors ? 4 : step},
-            .most = {model.size.width, RoundDown(height / subsampling.FactorY(), step)},
+            .most = {model.size.width, RoundDown(height / share.subsampling.FactorY(), step)},
             .positionStep = {4, step},
             .sizeStep = {4, step}};
 }
 
-Rect CmosisSensor::Place(const Rect &area) const
+Rect CmosisSensor::Align(const Rect &area) const
 {
     Require(!state.partial || area.Height() % state.partial.lines == 0);
     const Size step = Limits().positionStep;
@@ -47,12 +47,12 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
 {
     const int step = IsColor() ? 2 : 1;
     return {.sensorHeight = model.size.height,
-            .imageHeight = aoi.Height(),
+            .imageHeight = share.area.Height(),
             .leastLines = step,
             .step = step,
             .color = IsColor(),
             .secondPlace = true,
-            .mostLines = std::clamp(aoi.Height() - 1, step, model.size.height),
+            .mostLines = std::clamp(share.area.Height() - 1, step, model.size.height),
             .endsAfresh = true,
             .startsWithLongestExposure = true};
 }
@@ -60,8 +60,8 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
 // The stripes that the chip reads. It counts from the bottom of the sensor, so the last one comes first.
 std::vector<std::pair<int, int>> CmosisSensor::Windows() const
 {
-    const int factor = subsampling.FactorY();
-    AreaGrid::Strips stripes{{aoi.top, aoi.Height()}};
+    const int factor = share.subsampling.FactorY();
+    AreaGrid::Strips stripes{{share.area.top, share.area.Height()}};
     if (state.areas.active) {
         stripes.clear();
         for (const auto &[top, lines] : AreaGrid(state.areas.entries).rows)
@@ -85,7 +85,7 @@ void CmosisSensor::CheckWindows() const
         Require(!IsColor() || (first | lines) % 2 == 0);
         sum += lines;
     }
-    Require(state.partial || sum == aoi.Height());
+    Require(state.partial || sum == share.area.Height());
 }
 
 void CmosisSensor::DescribeWindows(RegisterBatch &batch) const
@@ -93,12 +93,13 @@ void CmosisSensor::DescribeWindows(RegisterBatch &batch) const
     auto list = Windows();
     const bool several = state.areas.active || list.size() > 1;
     list.resize(windows);
-    batch.Write(lineCount, static_cast<uint32_t>(state.partial ? state.partial.lines : aoi.Height()), 2);
+    batch.Write(lineCount, static_cast<uint32_t>(state.partial ? state.partial.lines : share.area.Height()),
+                2);
     for (uint32_t i = 0; i < list.size(); i++) {
         batch.Write(windowStarts + 2 * i, static_cast<uint32_t>(list[i].first), 2);
         batch.Write(windowSizes + 2 * i, several ? static_cast<uint32_t>(list[i].second) : 0, 2);
     }
-    const auto skipped = static_cast<uint32_t>(subsampling.FactorY() - 1);
+    const auto skipped = static_cast<uint32_t>(share.subsampling.FactorY() - 1);
     const bool pairs = IsColor() || HasSecondExposure();
     batch.Write(firstSkip, pairs ? 0 : skipped, 2);
     batch.Write(secondSkip, pairs ? 2 * skipped : skipped, 2);

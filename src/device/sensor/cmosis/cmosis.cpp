@@ -1,5 +1,6 @@
 // How a CMOSIS sensor is started and changed. For a new clock or depth its supply goes off and on again.
 #include "device/sensor/cmosis/cmosis.h"
+#include "chips/link.h"
 #include "core/settings.h"
 #include "oslib/time.h"
 
@@ -16,7 +17,7 @@ constexpr Wiring wiring{Wiring::Transport::Message, SerialBus(device, 7, 8, 10'0
 // Whether a setting asks for the pixel clocks of the first network cameras.
 bool IsCompatible(const BoardFacts &facts)
 {
-    return !facts.anyClock && !facts.Kind().newerNetwork &&
+    return !facts.extendedLogic && !facts.Kind().newerNetwork &&
            settings::ReadDword("CMOSIS_RJ1_CompatibilityMode") == 1u;
 }
 
@@ -62,7 +63,6 @@ void CmosisSensor::PowerDown()
 
 void CmosisSensor::SwitchClock()
 {
-    constexpr uint16_t linkControl = 0x123;
     constexpr uint8_t channels = 3; // of the supply
     CDriver &driver = board.Driver();
     const bool twelveBits = state.depth == VX_BIT_DEPTH_12;
@@ -72,7 +72,7 @@ void CmosisSensor::SwitchClock()
 
     CutPower(word);
     driver.SendSwitchCommand(false, channels, word);
-    driver.WriteConfigRegister(linkControl, twelveBits ? 0x200 : 0x100);
+    driver.WriteConfigRegister(chips::link::control, (twelveBits ? 2 : 1) << chips::link::depthBit);
     driver.SetPixelClock(word, Packet::StartClock);
     tellDriver(word);
     const KEM_RETURN_CODE code = CodeOf([&] { driver.SendSwitchCommand(true, channels, word); });
@@ -116,7 +116,7 @@ void CmosisSensor::Write(Frames frames)
 {
     if (frames >= Frames::Stop) {
         if (clockAndDepth != std::pair(state.clockMHz, state.depth)) SwitchClock();
-        WritePartialReadout(board, state.partial, aoi.Height());
+        WritePartialReadout(board, state.partial, share.area.Height());
         WriteTestImage();
     }
     RegisterBatch batch;
@@ -125,7 +125,7 @@ void CmosisSensor::Write(Frames frames)
     DescribeSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
-    if (frames != Frames::GoOn) board.Crop(ability::columnCrop, aoi.left, aoi.Width());
+    if (frames != Frames::GoOn) board.Crop(ability::columnCrop, share.area.left, share.area.Width());
     WriteGains();
     WriteNoiseCorrection();
 }

@@ -65,7 +65,7 @@ public:
 
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
     AreaRules RulesOfAreas() const override;
 
@@ -102,7 +102,7 @@ private:
     void WriteStartValues();
 
     bool IsOnOlderNetwork() const { return board.Facts().IsOlderNetwork(); }
-    bool HasSlowClocksOnly() const { return board.Facts().IsUsb3() && !board.Facts().anyClock; }
+    bool HasSlowClocksOnly() const { return board.Facts().IsUsb3() && !board.Facts().extendedLogic; }
     uint8_t DepthFor(uint32_t colorMode) const;
     uint8_t Depth() const;
     std::vector<uint32_t> AllClocks(uint8_t depth) const;

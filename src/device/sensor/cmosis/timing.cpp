@@ -107,15 +107,15 @@ void CmosisSensor::OnColorMode()
 uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
 {
     const formats::PixelLayout &layout = formats::LayoutOf(mode);
-    if (!layout.raw && IsColor() && aoi.Height() == 2 && !state.partial) return 0;
+    if (!layout.raw && IsColor() && share.area.Height() == 2 && !state.partial) return 0;
     const uint32_t format = formats::FormatOf(mode);
     const bool deep = layout.bits[0] > 8, slow = HasSlowClocksOnly();
-    if (board.Facts().anyClock && format >= VX_CM_BGR10_PACKED && format <= VX_CM_BGRA12_UNPACKED &&
+    if (board.Facts().extendedLogic && format >= VX_CM_BGR10_PACKED && format <= VX_CM_BGRA12_UNPACKED &&
         state.clockMHz > AllClocks(VX_BIT_DEPTH_12).back())
         return 0;
     if (slow && deep && layout.family == layout.Grey) return 0;
     const bool passesOnly = NeedsFastLink(state.clockMHz) || state.partial || slow;
-    const bool keeps = layout.raw || (!board.Facts().anyClock && layout.family == layout.YCbCr);
+    const bool keeps = layout.raw || (!board.Facts().extendedLogic && layout.family == layout.YCbCr);
     return passesOnly && !keeps ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
 }
 
@@ -132,7 +132,7 @@ double CmosisSensor::ToMs(int units) const { return (units + exposedOverhead * r
 
 Range CmosisSensor::FrameTimes() const
 {
-    const int lines = state.partial ? state.partial.lines : aoi.Height();
+    const int lines = state.partial ? state.partial.lines : share.area.Height();
     const double readout = (16 / Divider() * lines + OverheadUnits()) * UnitMs();
     const double ms = board.Facts().IsNetwork() ? std::max(readout + 0.31, 1.0) : std::max(readout, 1 / 3.25);
     const double least = Readouts() * ms / 1000;
@@ -146,7 +146,7 @@ Range CmosisSensor::Exposures() const
     int most = 16 * state.partial.lines;
     if (!state.partial) {
         const double free = 1000 / state.frameRate - OverheadUnits() * UnitMs();
-        most = ToUnits(free + ToMs(0)) - (subsampling.FactorY() == 16 ? 3 : 2) * step;
+        most = ToUnits(free + ToMs(0)) - (share.subsampling.FactorY() == 16 ? 3 : 2) * step;
     } else if (state.depth == VX_BIT_DEPTH_12 && state.clockMHz == 80 && !compatible) {
         most = ToUnits(ToMs(most) / 2);
     }
@@ -191,7 +191,7 @@ uint32_t CmosisSensor::PauseCount() const
     const double us = 1e6 / state.frameRate - (OverheadUnits() + ToUnits(state.exposure)) * UnitMs() * 1000;
     const double clocks = us * SensorClock();
     const double count = (Divider() == 2 ? 2 * clocks - 1000 : 4 * clocks - 500) / 2064 + 1e-7;
-    return static_cast<uint32_t>(std::max(count, board.Facts().anyClock ? 1.0 : 0.0));
+    return static_cast<uint32_t>(std::max(count, board.Facts().extendedLogic ? 1.0 : 0.0));
 }
 
 void CmosisSensor::DescribeTiming(RegisterBatch &batch) const

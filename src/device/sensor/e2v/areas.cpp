@@ -21,9 +21,9 @@ AoiLimits E2vSensor::Limits() const
     return limits;
 }
 
-Rect E2vSensor::Place(const Rect &area) const
+Rect E2vSensor::Align(const Rect &area) const
 {
-    return RectOf(Sensor::Place(area).left, state.partial ? 0 : area.top, area.Width(), area.Height());
+    return RectOf(Sensor::Align(area).left, state.partial ? 0 : area.top, area.Width(), area.Height());
 }
 
 formats::LinePadding E2vSensor::Padding() const
@@ -56,11 +56,11 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
     const int step = IsColor() ? 2 : 1;
     return {.modes = Is(Prop::LineScan) || state.scaler ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
-            .imageHeight = aoi.Height(),
+            .imageHeight = share.area.Height(),
             .leastLines = step,
             .step = step,
             .color = IsColor(),
-            .mostLines = std::clamp(aoi.Height() - 1, step, model.size.height),
+            .mostLines = std::clamp(share.area.Height() - 1, step, model.size.height),
             .placedBefore = !Is(Prop::LineScan),
             .tellsHeight = true};
 }
@@ -74,7 +74,7 @@ std::optional<ScalerRules> E2vSensor::RulesOfScaler() const
 // How many more columns or rows the chip reads than the image has: for the board, and to correct hot pixels.
 int E2vSensor::Margin(Axis axis) const
 {
-    const int forBoard = axis == rows || IsTwin() ? 0 : binning.bits ? 4 : 2;
+    const int forBoard = axis == rows || IsTwin() ? 0 : share.binning.bits ? 4 : 2;
     return forBoard + (Is(Prop::HotPixelCorrection) ? 4 : 0);
 }
 
@@ -85,7 +85,7 @@ int E2vSensor::FirstOf(Axis axis, int pixel) const
     const bool mirrored = state.mirror & (axis == rows ? VX_MIRROR_UP_DOWN : VX_MIRROR_LEFT_RIGHT);
     int first = 6 + pixel - 2 * static_cast<int>(scale - 1);
     if (!Is(Prop::HotPixelCorrection)) first += Even(2 * scale);
-    if (axis == columns && binning.bits) first -= 2 * static_cast<int>(scale - 1) + 6;
+    if (axis == columns && share.binning.bits) first -= 2 * static_cast<int>(scale - 1) + 6;
     if (IsColor() && mirrored == (axis == columns)) first++; // so that the picture begins with red
     return std::max(first, first & 1);
 }
@@ -94,7 +94,7 @@ int E2vSensor::FirstOf(Axis axis, int pixel) const
 int E2vSensor::CountOf(int size, int margin) const
 {
     const double scale = state.scaler.factor;
-    const int samples = size * binning.FactorX() + margin;
+    const int samples = size * share.binning.FactorX() + margin;
     const auto count = static_cast<int>(samples * scale);
     return count < samples * scale ? count + 1 : count;
 }
@@ -103,13 +103,15 @@ int E2vSensor::CountOf(int size, int margin) const
 int E2vSensor::PlaceOnChip(Axis axis) const
 {
     const auto onChip = [this](int pixels) {
-        return Even(pixels * binning.FactorX() * state.scaler.factor + 0.5);
+        return Even(pixels * share.binning.FactorX() * state.scaler.factor + 0.5);
     };
     if (axis == columns)
-        return state.mirror & VX_MIRROR_LEFT_RIGHT ? model.size.width - onChip(aoi.left) - onChip(aoi.Width())
-                                                   : onChip(aoi.left);
-    if (!(state.mirror & VX_MIRROR_UP_DOWN)) return state.partial ? state.partial.first : onChip(aoi.top);
-    if (!state.partial) return model.size.height - onChip(aoi.top) - onChip(aoi.Height());
+        return state.mirror & VX_MIRROR_LEFT_RIGHT
+                   ? model.size.width - onChip(share.area.left) - onChip(share.area.Width())
+                   : onChip(share.area.left);
+    if (!(state.mirror & VX_MIRROR_UP_DOWN))
+        return state.partial ? state.partial.first : onChip(share.area.top);
+    if (!state.partial) return model.size.height - onChip(share.area.top) - onChip(share.area.Height());
     return model.size.height - state.partial.first - state.partial.lines - Margin(rows) -
            row->mirroredPartialShift;
 }
@@ -117,9 +119,9 @@ int E2vSensor::PlaceOnChip(Axis axis) const
 std::array<E2vSensor::Strip, 2> E2vSensor::Strips(Axis axis) const
 {
     if (!state.areas.active) {
-        const int height =
-            state.partial ? state.partial.lines : aoi.Height() + static_cast<int>(Padding().linesBelow);
-        const int size = axis == rows ? height : aoi.Width() / (IsTwin() ? 2 : 1);
+        const int height = state.partial ? state.partial.lines
+                                         : share.area.Height() + static_cast<int>(Padding().linesBelow);
+        const int size = axis == rows ? height : share.area.Width() / (IsTwin() ? 2 : 1);
         return {{{FirstOf(axis, PlaceOnChip(axis)), CountOf(size, Margin(axis))}}};
     }
     const AreaGrid grid(state.areas.entries);
@@ -127,7 +129,7 @@ std::array<E2vSensor::Strip, 2> E2vSensor::Strips(Axis axis) const
     Require(!wanted.empty() && wanted.size() <= 2);
     std::array<Strip, 2> strips;
     for (size_t i = 0; const auto &[place, size] : wanted) {
-        const int pixel = Even(place * binning.FactorX() * state.scaler.factor + 0.5);
+        const int pixel = Even(place * share.binning.FactorX() * state.scaler.factor + 0.5);
         strips[i] = {FirstOf(axis, pixel), CountOf(size, i + 1 == wanted.size() ? Margin(axis) : 0)};
         i++;
     }
@@ -138,7 +140,7 @@ int E2vSensor::LinesRead() const
 {
     const auto [first, second] = Strips(rows);
     return RoundDown(static_cast<int>((first.count + second.count) / state.scaler.factor),
-                     binning.bits ? 4 : 2);
+                     share.binning.bits ? 4 : 2);
 }
 
 void E2vSensor::SettleTurns()
@@ -148,9 +150,9 @@ void E2vSensor::SettleTurns()
             turn.x = PlaceOnChip(columns), turn.y = PlaceOnChip(rows);
             if (!turn.detached) turn.exposure = state.exposure;
         }
-        if (!state.turns && (!turn.placed || binning.bits || state.scaler || state.partial)) continue;
-        turn.x = Even(std::clamp(turn.x, 0, model.size.width - aoi.Width()));
-        turn.y = Even(std::clamp(turn.y, 0, model.size.height - aoi.Height()));
+        if (!state.turns && (!turn.placed || share.binning.bits || state.scaler || state.partial)) continue;
+        turn.x = Even(std::clamp(turn.x, 0, model.size.width - share.area.Width()));
+        turn.y = Even(std::clamp(turn.y, 0, model.size.height - share.area.Height()));
         turn.exposure = NearestExposure(turn.exposure);
     }
 }

@@ -70,13 +70,13 @@ void E2vSensor::CheckModes() const
                 (Shutter() & row->shutterModes),
             row->windows ? error::notSupported : error::invalidParameter);
     Require(state[Prop::LogGain] >= 0 && state[Prop::LogGain] < double(row->log.gains.size()));
-    Require(binning.bits == 0 || binning.bits == byTwo);
+    Require(share.binning.bits == 0 || share.binning.bits == byTwo);
     Require(state.automaticBlackLevel || model.blackLevelKinds.switches, error::notSupported);
-    excluded(Is(Prop::LineScan), binning.bits || state.partial);
-    excluded(bool(state.turns), binning.bits || state.scaler || state.partial || state.areas.active);
+    excluded(Is(Prop::LineScan), share.binning.bits || state.partial);
+    excluded(bool(state.turns), share.binning.bits || state.scaler || state.partial || state.areas.active);
     excluded(bool(state.partial), state.scaler || Is(Prop::LongExposure));
     excluded(Is(Prop::LongExposure), !LongExposures());
-    excluded(state.areas.active, state.mirror || state.partial || (binning.bits && !state.areas.brief));
+    excluded(state.areas.active, state.mirror || state.partial || (share.binning.bits && !state.areas.brief));
 }
 
 void E2vSensor::Accompany(Prop prop)
@@ -105,8 +105,8 @@ void E2vSensor::Review(const Setup &before)
     // which the readout begins, mirroring changes them.
     const uint32_t flipped = state.mirror ^ before.mirror;
     for (Turn &turn : state.turns.areas) {
-        if (flipped & VX_MIRROR_LEFT_RIGHT) turn.x = model.size.width - aoi.Width() - turn.x;
-        if (flipped & VX_MIRROR_UP_DOWN) turn.y = model.size.height - aoi.Height() - turn.y;
+        if (flipped & VX_MIRROR_LEFT_RIGHT) turn.x = model.size.width - share.area.Width() - turn.x;
+        if (flipped & VX_MIRROR_UP_DOWN) turn.y = model.size.height - share.area.Height() - turn.y;
         if (turn.detached) continue;
         if (newExposure) turn.exposure = state.exposure;
         if (newGain || state.turns.inUse != before.turns.inUse) turn.gain = state.gains.master;
@@ -198,14 +198,14 @@ void E2vSensor::Write(Frames frames)
         Tell(sent.clock, state.clockMHz,
              [this](uint32_t mhz) { board.Driver().SetPixelClock(static_cast<uint16_t>(mhz)); });
         WriteModes();
-        WritePartialReadout(board, state.partial, aoi.Height());
+        WritePartialReadout(board, state.partial, share.area.Height());
         if (newClock) AwaitReady(500);
     }
     RegisterBatch batch;
     batch.Put(processing, DividerCode() << stepDivider | state.turns.Count() << turnCount | 0x100 |
                               bool(state.turns) << takesTurns |
                               Is(Prop::HotPixelCorrection) << correctsHotPixels |
-                              Is(Prop::HardwareGamma) << appliesGamma | (binning.bits != 0) << bins);
+                              Is(Prop::HardwareGamma) << appliesGamma | (share.binning.bits != 0) << bins);
     batch.Put(blanking, IsTriggered() ? 0 : Blank());
     DescribeAreas(batch);
     DescribeSignal(batch);

@@ -109,7 +109,7 @@ public:
 
     Reductions SupportedReductions() const override { return {byTwo, UsualKind()}; }
     AoiLimits Limits() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
     formats::LinePadding Padding() const override;

@@ -66,7 +66,7 @@ void ImxSensor::SetShutterOption(uint32_t option)
     Change(state[Prop::ShutterOption], option);
 }
 
-uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
+uint32_t ImxSensor::ReadChipRegister(uint32_t address)
 {
     Require(address <= UINT16_MAX);
     if (address == optionRegister) return state.options;
@@ -75,7 +75,7 @@ uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
 
 // Writes past the cache, so that the value stays until the setting that owns the register changes. The option
 // 0x80 only asks the chip to start again, which it does for any option.
-void ImxSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
+void ImxSensor::WriteChipRegister(uint32_t address, uint32_t value)
 {
     Require(address <= UINT16_MAX);
     if (address == optionRegister) return Reprogram([&] { state.options = value & 0x7F; });

@@ -142,7 +142,7 @@ void ImxSensor::WriteSettings()
 {
     WriteClock();
     if (map.reduction) {
-        const uint32_t binned = binning.bits, skipped = subsampling.bits;
+        const uint32_t binned = share.binning.bits, skipped = share.subsampling.bits;
         chip.Write(map.reduction, (skipped & 1) | (binned & 1) << 1 | (skipped & 2) << 3 | (binned & 2) << 4,
                    0x33);
     }
@@ -218,17 +218,17 @@ int ImxSensor::LeastHeight() const
 
 AoiLimits ImxSensor::Limits() const
 {
-    const auto [x, y] = Factors();
+    const auto [x, y] = share.Factors();
     const int height = state.partial ? PartialImageHeight() : model.size.height;
     AoiLimits limits = model.areas;
-    if (subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
+    if (share.subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
     limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
-    limits.least = {std::max(16, RoundDown(limits.least.width / subsampling.FactorX() + 3, 4)),
+    limits.least = {std::max(16, RoundDown(limits.least.width / share.subsampling.FactorX() + 3, 4)),
                     LeastHeight()};
     return limits;
 }
 
-Rect ImxSensor::Place(const Rect &area) const
+Rect ImxSensor::Align(const Rect &area) const
 {
     const AoiLimits limits = Limits();
     return RectOf(

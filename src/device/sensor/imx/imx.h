@@ -34,12 +34,12 @@ class ImxSensor final : public Programmed<ImxState> {
 public:
     ImxSensor(const imx::ImxModel &row, uint16_t id, Board &board);
 
-    uint32_t ReadFpgaRegister(uint32_t address) override;
-    void WriteFpgaRegister(uint32_t address, uint32_t value) override;
+    uint32_t ReadChipRegister(uint32_t address) override;
+    void WriteChipRegister(uint32_t address, uint32_t value) override;
 
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     ModeWord BinningFor(ModeWord wish) const override;
     uint32_t Mirrors() const override;
     AreaRules RulesOfAreas() const override;

@@ -111,7 +111,7 @@ struct ImxModel {
     bool sharesClocks = false; // a setting brings the fastest clock of 12 bits to those of 10
     struct {
         uint16_t slow = 30, fast = 237, network = 118;
-        bool fastIfAny = false; // the fast one only on boards that make any clock, else the slow one
+        bool fastIfExtended = false; // the fast one only with extended logic, else the slow one
     } clock = {};
     uint16_t slowLimit = 40, fastLimit = 430;
     struct {

@@ -40,7 +40,8 @@ uint32_t ImxSensor::StandardClock() const
 {
     const BoardFacts &facts = board.Facts();
     const auto &clock = row.clock;
-    return ByLink(clock.slow, clock.network, clock.fastIfAny && !facts.anyClock ? clock.slow : clock.fast);
+    return ByLink(clock.slow, clock.network,
+                  clock.fastIfExtended && !facts.extendedLogic ? clock.slow : clock.fast);
 }
 
 uint32_t ImxSensor::HighestClock() const
@@ -120,7 +121,7 @@ uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
     const uint8_t rate = state.clock.rate;
     const bool raw = formats::LayoutOf(colorMode).raw;
     if (!formats::IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
-    if (!raw && IsColor() && aoi.Height() == 2) return 0;
+    if (!raw && IsColor() && share.area.Height() == 2) return 0;
     return !raw && rate > 1 ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
 }
 
@@ -143,7 +144,7 @@ int ImxSensor::OverheadLines() const
 
 int ImxSensor::ReadoutLines() const
 {
-    if (!state.partial) return OverheadLines() + aoi.Height();
+    if (!state.partial) return OverheadLines() + share.area.Height();
     return OverheadLines() + std::max(state.partial.lines, model.globalShutter ? 0 : LeastHeight());
 }
 
@@ -292,7 +293,7 @@ Flash ImxSensor::GlobalFlash() const
     if (!model.globalShutter) {
         constexpr double leastFlash = 40;
         const double offset = (IsTriggered() ? timing.shutter + row.flashLines : row.freeFlashLines) * line;
-        const double delay = Is(Prop::GlobalShutter) ? leastFlash - offset : aoi.Height() * line;
+        const double delay = Is(Prop::GlobalShutter) ? leastFlash - offset : share.area.Height() * line;
         const double duration = Is(Prop::GlobalShutter) ? exposure : exposure - delay;
         return duration < leastFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
     }

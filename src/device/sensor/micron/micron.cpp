@@ -215,23 +215,25 @@ Reductions MicronSensor::SupportedReductions() const
 PixelShifts MicronSensor::HotPixelShifts() const
 {
     PixelShifts shifts = Sensor::HotPixelShifts();
-    if (IsColor()) shifts.x = ReadingOf(row.columns, binning.FactorX(), 1).colorShift.value_or(shifts.x);
+    if (IsColor())
+        shifts.x = ReadingOf(row.columns, share.binning.FactorX(), 1).colorShift.value_or(shifts.x);
     return shifts;
 }
 
 int MicronSensor::FirstColumn() const
 {
-    const Reading &reading = ReadingOf(row.columns, binning.FactorX(), subsampling.FactorX());
-    const int begin = BeginOf(row.columns, reading, aoi.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
+    const Reading &reading = ReadingOf(row.columns, share.binning.FactorX(), share.subsampling.FactorX());
+    const int begin = BeginOf(row.columns, reading, share.area.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
     return RoundDown(begin - reading.first, row.columns.wholeCells ? 2 * reading.factor : 1);
 }
 
 void MicronSensor::DescribePicture(RegisterBatch &batch) const
 {
-    DescribeWindow(batch, row.rows, ReadingOf(row.rows, binning.FactorY(), subsampling.FactorY()), aoi.top,
-                   aoi.Height(), state.mirror & VX_MIRROR_UP_DOWN);
-    DescribeWindow(batch, row.columns, ReadingOf(row.columns, binning.FactorX(), subsampling.FactorX()),
-                   aoi.left, aoi.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
+    DescribeWindow(batch, row.rows, ReadingOf(row.rows, share.binning.FactorY(), share.subsampling.FactorY()),
+                   share.area.top, share.area.Height(), state.mirror & VX_MIRROR_UP_DOWN);
+    DescribeWindow(batch, row.columns,
+                   ReadingOf(row.columns, share.binning.FactorX(), share.subsampling.FactorX()),
+                   share.area.left, share.area.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
     batch.Put(lineBlank, PresentLine().blank);
     Put(batch, row.trigger, state.triggered);
 }
@@ -278,12 +280,12 @@ LineTiming MicronSensor::Timing() const
     const std::optional<int> unblanked = state.triggered ? row.shutter.triggeredMore : row.shutter.freeMore;
     const int leastBlank = safeTiming ? row.blank.leastSafe : row.blank.least;
     return {.line = line,
-            .height = aoi.Height(),
-            .beside = Factors().height > 1 ? row.besideReduced : row.beside,
+            .height = share.area.Height(),
+            .beside = share.Factors().height > 1 ? row.besideReduced : row.beside,
             .leastBlank = leastBlank,
             .mostBlank = state.triggered && row.blank.leastIfTriggered ? leastBlank : row.blank.most,
             .leastShutter = row.shutter.least,
-            .mostShutter = aoi.Height() + unblanked.value_or(state.blank + row.shutter.more),
+            .mostShutter = share.area.Height() + unblanked.value_or(state.blank + row.shutter.more),
             .offset = row.shutter.moreLines * line - row.shutter.earlyClocks * clock,
             .blankRounding = row.blank.rounding,
             .shutterRounding = row.shutter.rounding};

@@ -17,7 +17,7 @@ double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
 
 Line LineOf(const Share &picture, bool)
 {
-    const int x = picture.binning.FactorX(), width = picture.aoi.Width() * x;
+    const int x = picture.binning.FactorX(), width = picture.area.Width() * x;
     const int least = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
     const int blank = width < 640 ? least - width : 113;
     return {width + blank + 1, blank};
@@ -113,7 +113,7 @@ void Mt9v022::PowerUp()
     testPattern = Read(testControl);
     RegisterBatch batch;
     batch.Put(0x74, board.Facts().IsNetwork() ? 0 : 16);
-    batch.Put(0x2F, version == version3 ? 3 : 2);
+    batch.Put(exposureControl, version == version3 ? 3 : 2);
     batch.Put(0x20, version == version3 ? 0x03D5 : 0x01D1);
 
     // The chip could treat tiles of the picture differently. One tile gets the whole picture, the others lie
@@ -130,12 +130,12 @@ void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
 {
     MicronSensor::Describe(batch, frames);
     if (frames != Frames::GoOn) {
-        const int y = binning.FactorY(), above5 = static_cast<int>(state.clockMHz) - 5;
+        const int y = share.binning.FactorY(), above5 = static_cast<int>(state.clockMHz) - 5;
         batch.Put(0x28, above5 * 18 / 36 + 5);
         batch.Put(0x21, above5 * (y == 2 ? 8 : y == 4 ? 4 : 16) / 36 + 9);
         batch.Put(0x29, above5 * (y == 2 ? 5 : y == 4 ? 2 : 11) / 36 + 18);
     }
-    if (version == version1) batch.Put(0x2F, state.exposure < 10 ? 3 : 2);
+    if (version == version1) batch.Put(exposureControl, state.exposure < 10 ? 3 : 2);
     batch.Write(testControl, TestPattern());
     DescribeKnees(batch);
     DescribeRegulators(batch);
@@ -143,12 +143,13 @@ void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
 
 std::optional<Sequenced> Mt9v022::SequencedRegisters()
 {
-    return Sequenced{.chip = chip,
-                     .exposure = {.registers = {{kneeRows1, kneeRows2}, {row.shutter.address}, {0x2F}}},
-                     .gain = {.registers = {{row.gains.master}},
-                              .record = IsColor() ? Sequenced::colorGains : Sequenced::Record()},
-                     .x = {.registers = {{row.columns.place}, {row.columns.size}}},
-                     .y = {.registers = {{row.rows.place}, {row.rows.size}}}};
+    return Sequenced{
+        .chip = chip,
+        .exposure = {.registers = {{kneeRows1, kneeRows2}, {row.shutter.address}, {exposureControl}}},
+        .gain = {.registers = {{row.gains.master}},
+                 .record = IsColor() ? Sequenced::colorGains : Sequenced::Record()},
+        .x = {.registers = {{row.columns.place}, {row.columns.size}}},
+        .y = {.registers = {{row.rows.place}, {row.rows.size}}}};
 }
 
 Flash Mt9v022::GlobalFlash() const

@@ -48,7 +48,7 @@ constexpr ColorMatrices colors{0x107,
 Line LineOf(const Share &picture, bool safe)
 {
     const int blank = safe ? 25 : 19;
-    return {std::max(picture.aoi.Width() + blank - 17, 295) + 322, blank};
+    return {std::max(picture.area.Width() + blank - 17, 295) + 322, blank};
 }
 
 void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
@@ -206,7 +206,7 @@ Line LineOf(const Share &picture, bool)
         return clocks[size_t(std::min(binned, 3) - 1)];
     };
     const int x = picture.binning.FactorX(), blank = by(picture.binning.FactorY(), {331, 673, 999});
-    return {blank + std::max(picture.aoi.Width() + by(x, {38, 22, 14}) + 22, by(x, {316, 632, 948})), 0x16};
+    return {blank + std::max(picture.area.Width() + by(x, {38, 22, 14}) + 22, by(x, {316, 632, 948})), 0x16};
 }
 
 int AdjustColumns(int place, int binned, bool mirrored)
@@ -327,7 +327,7 @@ constinit const MicronModel mt9m001{
     .boards = firstBoards,
     .unlockedClock = 100,
     .frameRate = 10,
-    .line = [](const Share &picture, bool) { return Line{std::max(picture.aoi.Width(), 230) + 322, 0x60}; },
+    .line = [](const Share &picture, bool) { return Line{std::max(picture.area.Width(), 230) + 322, 0x60}; },
     .beside = 1,
     .blank = {.least = 48, .leastSafe = 148, .most = 2047, .rounding = LineTiming::nearest},
     .shutter = {.rounding = LineTiming::nearest},

@@ -46,7 +46,7 @@ constexpr int gainsPerStep = 4;
 
 Line LineOf(const Share &picture, bool)
 {
-    const int width = picture.aoi.Width();
+    const int width = picture.area.Width();
     const int blank = picture.binning.bits ? width < 160   ? width + 1131
                                              : width < 445 ? 1115 - width
                                                            : 470
@@ -123,7 +123,7 @@ constexpr int gainsPerStep = 5;
 
 Line LineOf(const Share &picture, bool)
 {
-    const int width = picture.aoi.Width();
+    const int width = picture.area.Width();
     return {width < 112 ? 325 : width + 218, 0xD8};
 }
 

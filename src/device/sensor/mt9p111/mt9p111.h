@@ -62,7 +62,7 @@ public:
     Mt9p111(uint16_t id, Board &board);
 
     Reductions SupportedReductions() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override;
 

@@ -6,15 +6,15 @@ namespace sensor::mt9p111 {
 
 Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo, .onlyByFormats = true}; }
 
-Rect Mt9p111::Place(const Rect &area) const
+Rect Mt9p111::Align(const Rect &area) const
 {
-    FormatOf(imageFormats, area, binning);
+    FormatOf(imageFormats, area, share.binning);
     return area;
 }
 
 std::vector<ImageFormat> Mt9p111::Formats() const { return ListFormats(imageFormats, &Format::binned); }
 
-const Format &Mt9p111::FormatNow() const { return FormatOf(imageFormats, aoi, binning); }
+const Format &Mt9p111::FormatNow() const { return FormatOf(imageFormats, share.area, share.binning); }
 
 // ---- Kinds of frames
 

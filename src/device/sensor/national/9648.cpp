@@ -50,10 +50,10 @@ class National9648 final : public NationalSensor {
 public:
     National9648(uint16_t id, Board &board) : NationalSensor(national9648, id, board) {}
 
-    Rect Place(const Rect &area) const override
+    Rect Align(const Rect &area) const override
     {
-        Require(area.left * Factors().width % 4 == 0);
-        return NationalSensor::Place(area);
+        Require(area.left * share.Factors().width % 4 == 0);
+        return NationalSensor::Align(area);
     }
 
     Amplification AmplificationAt(int gain) const override
@@ -123,16 +123,16 @@ private:
 
     void DescribePicture(RegisterBatch &batch) const
     {
-        batch.Put(rowMode, (subsampling.FactorY() > 1) << 1 | (binning.FactorY() > 1), 0x03);
-        batch.Put(columnMode, (subsampling.FactorX() > 1) << 1 | (binning.FactorX() > 1), 0x03);
+        batch.Put(rowMode, (share.subsampling.FactorY() > 1) << 1 | (share.binning.FactorY() > 1), 0x03);
+        batch.Put(columnMode, (share.subsampling.FactorX() > 1) << 1 | (share.binning.FactorX() > 1), 0x03);
         DescribeWindow(batch);
     }
 
     void DescribeWindow(RegisterBatch &batch) const
     {
-        const auto [x, y] = Factors();
-        const int left = x * aoi.left, end = x * (aoi.right + 1);
-        const int top = y * aoi.top, bottom = y * (aoi.bottom + 1) - 1;
+        const auto [x, y] = share.Factors();
+        const int left = x * share.area.left, end = x * (share.area.right + 1);
+        const int top = y * share.area.top, bottom = y * (share.area.bottom + 1) - 1;
         batch.Put(windowTop, top >> 3);
         batch.Put(windowBottom, bottom >> 3);
         batch.Put(windowLeft, left >> 3);

@@ -31,7 +31,7 @@ std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const { return Range
 
 Clocks NationalSensor::PixelClocks() const
 {
-    return {.min = Factors().width > 1 ? row.leastReducedClock : leastClock,
+    return {.min = share.Factors().width > 1 ? row.leastReducedClock : leastClock,
             .max = row.mostClock,
             .standard = row.standardClock,
             .unlocked = clockUnlocked ? unlockedClock : 0};
@@ -39,18 +39,18 @@ Clocks NationalSensor::PixelClocks() const
 
 void NationalSensor::SettleClock()
 {
-    Require(Factors().width == 1 || state.clockMHz >= row.leastReducedClock, error::invalidPixelClock);
+    Require(share.Factors().width == 1 || state.clockMHz >= row.leastReducedClock, error::invalidPixelClock);
     Programmed::SettleClock();
 }
 
 LineTiming NationalSensor::Timing() const
 {
-    return {.line = (row.lineClocks + row.clocksPerColumn * aoi.Width()) / (state.clockMHz * 1000.0),
-            .height = aoi.Height(),
+    return {.line = (row.lineClocks + row.clocksPerColumn * share.area.Width()) / (state.clockMHz * 1000.0),
+            .height = share.area.Height(),
             .leastBlank = safeTiming ? row.leastSafeBlank : row.leastBlank,
             .mostBlank = row.mostBlank,
             .leastShutter = 1,
-            .mostShutter = std::min(aoi.Height() + state.blank, row.mostShutter)};
+            .mostShutter = std::min(share.area.Height() + state.blank, row.mostShutter)};
 }
 
 void NationalSensor::Settle()

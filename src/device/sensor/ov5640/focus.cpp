@@ -44,8 +44,8 @@ Rect Ov5640::FocusArea() const
         return int(std::lround(double(part) * pixels / FocusWindow::whole));
     };
     const auto [x, y, width, height] = state.module.window;
-    return {at(x, aoi.Width()), at(y, aoi.Height()), at(x + width, aoi.Width()) - 1,
-            at(y + height, aoi.Height()) - 1};
+    return {at(x, share.area.Width()), at(y, share.area.Height()), at(x + width, share.area.Width()) - 1,
+            at(y + height, share.area.Height()) - 1};
 }
 
 // Brings lens and search into line with the settings.

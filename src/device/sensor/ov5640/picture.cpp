@@ -21,9 +21,9 @@ double SensorClock(uint32_t pll)
 
 Reductions Ov5640::SupportedReductions() const { return {.binning = byTwo}; }
 
-Rect Ov5640::Place(const Rect &area) const
+Rect Ov5640::Align(const Rect &area) const
 {
-    FormatOf(imageFormats, area, binning);
+    FormatOf(imageFormats, area, share.binning);
     return area;
 }
 
@@ -32,7 +32,7 @@ std::vector<ImageFormat> Ov5640::Formats() const
     return ListFormats(imageFormats, [](const Format &format) { return format.binning > 1; });
 }
 
-const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, aoi, binning); }
+const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, share.area, share.binning); }
 
 double Ov5640::MostZoom() const
 {

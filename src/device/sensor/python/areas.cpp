@@ -32,7 +32,7 @@ AoiLimits PythonSensor::Limits() const
     return limits;
 }
 
-Rect PythonSensor::Place(const Rect &area) const
+Rect PythonSensor::Align(const Rect &area) const
 {
     const Size step = model.areas.positionStep;
     return RectOf(RoundDown(area.left, step.width), RoundDown(area.top, step.height), area.Width(),
@@ -66,7 +66,7 @@ PartialReadoutRules PythonSensor::OwnReadoutRules() const
     const bool excluded = state.hdr.on || Is(Prop::CaptureOption);
     return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
-            .imageHeight = aoi.Height(),
+            .imageHeight = share.area.Height(),
             .leastLines = LeastHeight(),
             .color = IsColor(),
             .secondPlace = true,
@@ -75,7 +75,7 @@ PartialReadoutRules PythonSensor::OwnReadoutRules() const
 
 PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const
 {
-    const Rect area = SensorArea();
+    const Rect area = share.SensorArea();
     const int unit = series.windowUnit;
     std::vector<Rect> windows;
     LineCrop kept;

@@ -48,7 +48,7 @@ void PythonSensor::CheckExclusions() const
     const bool optionClashes = Is(Prop::CaptureOption) && (state.partial || state.areas.active);
     const bool kneesClash = state.hdr.on && (state.partial || Clock().shortRows);
     const bool blackClashes = !state.automaticBlackLevel && CorrectsNoise();
-    Require(!optionClashes && !kneesClash && !blackClashes && !(binning.bits && Clock().shortRows),
+    Require(!optionClashes && !kneesClash && !blackClashes && !(share.binning.bits && Clock().shortRows),
             error::notSupported);
     Require(!state.partial || !Is(Prop::LongExposure), error::notSupportedByCamera);
     CheckTestImage();
@@ -99,7 +99,7 @@ void PythonSensor::Command(Group group, uint32_t number, std::span<std::byte> re
 
 // ---- Registers
 
-uint32_t PythonSensor::ReadFpgaRegister(uint32_t address)
+uint32_t PythonSensor::ReadChipRegister(uint32_t address)
 {
     if (address == optionRegister) return state.options;
     if (address == rowLengthRegister) return static_cast<uint32_t>(Timing().rowLength);
@@ -110,7 +110,7 @@ uint32_t PythonSensor::ReadFpgaRegister(uint32_t address)
 
 // The chip's own registers are written past the cache, so that a value stays until the setting that owns it
 // changes.
-void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
+void PythonSensor::WriteChipRegister(uint32_t address, uint32_t value)
 {
     if (address == optionRegister)
         return Reprogram([&] {
@@ -134,7 +134,7 @@ void PythonSensor::DumpRegisters()
     std::ostringstream text;
     text << "Registermap Dump\n\nRegister | Value \n" << std::hex;
     for (uint32_t address = 0; address < registerCount; address++)
-        text << address << "  | " << ReadFpgaRegister(address) << "\n";
+        text << address << "  | " << ReadChipRegister(address) << "\n";
     Require(oslib::ReplaceFile("RegisterMap.txt", text.view()), error::unhandledException);
 }
 

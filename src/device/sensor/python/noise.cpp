@@ -36,9 +36,9 @@ void PythonSensor::WriteNoiseCorrection()
         return;
     }
 
-    AreaGrid::Strips strips{{SensorArea().left, SensorArea().Width()}};
+    AreaGrid::Strips strips{{share.SensorArea().left, share.SensorArea().Width()}};
     if (state.areas.active) strips = AreaGrid(state.areas.entries).columns;
-    const int step = Factors().width;
+    const int step = share.Factors().width;
     std::vector<int> columns;
     for (const auto &[left, width] : strips)
         for (int x = left; x < left + width; x += step) columns.push_back(x);

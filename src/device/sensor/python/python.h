@@ -78,12 +78,12 @@ class PythonSensor final : public Programmed<PythonState>, private Hdr, private 
 public:
     PythonSensor(const python::PythonModel &row, uint16_t id, Board &board);
 
-    uint32_t ReadFpgaRegister(uint32_t address) override;
-    void WriteFpgaRegister(uint32_t address, uint32_t value) override;
+    uint32_t ReadChipRegister(uint32_t address) override;
+    void WriteChipRegister(uint32_t address, uint32_t value) override;
 
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
     AreaRules RulesOfAreas() const override;
 

@@ -39,7 +39,7 @@ size_t StillModule::FormatIndex(const Rect &area) const
 }
 
 // Each format shows the whole scene, so the place of an area is always the corner.
-Rect StillModule::Place(const Rect &area) const
+Rect StillModule::Align(const Rect &area) const
 {
     Require(area.left == 0 && area.top == 0);
     Require(Formats()[FormatIndex(area)].captureModes & (state.triggered ? forStills : forLive),
@@ -191,7 +191,7 @@ void StillModule::Send(const Order &order)
 
 void StillModule::Write(Frames)
 {
-    const Mode mode{{aoi.Width(), aoi.Height()},
+    const Mode mode{{share.area.Width(), share.area.Height()},
                     state.triggered ? 0 : int(2 * state.frameRate),
                     state.triggered,
                     now.steadies,

@@ -59,7 +59,7 @@ struct Preference {
 
 class StillModule : public Programmed<Preference>, protected Automatics, protected Module {
 public:
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
 
     Range FrameTimes() const override;

@@ -63,7 +63,7 @@ public:
 
     Reductions SupportedReductions() const override { return own->reductions; }
     AoiLimits Limits() const override;
-    Rect Place(const Rect &area) const override;
+    Rect Align(const Rect &area) const override;
     uint32_t Mirrors() const override { return own->mirrors ? VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN : 0; }
 
     Clocks PixelClocks() const override { return {clockMHz, clockMHz, clockMHz}; }
@@ -136,7 +136,7 @@ TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board)
 // here, and corrected once these modes are written.
 AoiLimits TalvoSensor::Limits() const
 {
-    const Size factors = Factors();
+    const Size factors = share.Factors();
     AoiLimits limits = areas.limits;
     if (factors == areas.factors) return limits;
     for (const auto way : {&Size::width, &Size::height})
@@ -145,7 +145,7 @@ AoiLimits TalvoSensor::Limits() const
     return limits;
 }
 
-Rect TalvoSensor::Place(const Rect &area) const
+Rect TalvoSensor::Align(const Rect &area) const
 {
     const auto [x, y] = areas.limits.first;
     return RectOf(x + RoundDown(area.left - x, areas.offsetStep.width),
@@ -327,16 +327,17 @@ void TalvoSensor::WritePixelFormat(talvo::Features &camera)
 void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
 {
     const bool otherModes = state.binning != was.binning || state.subsampling != was.subsampling;
-    const bool otherSize = otherModes || aoi.Width() != was.area.Width() || aoi.Height() != was.area.Height();
+    const bool otherSize =
+        otherModes || share.area.Width() != was.area.Width() || share.area.Height() != was.area.Height();
     if (otherSize) WriteLeast(camera, {"OffsetX", "OffsetY"});
     if (otherModes) WriteModes(camera);
     if (otherSize) {
-        camera.Set("Width", aoi.Width());
-        camera.Set("Height", aoi.Height());
+        camera.Set("Width", share.area.Width());
+        camera.Set("Height", share.area.Height());
     }
-    if (otherSize || aoi != was.area) {
-        camera.Set("OffsetX", aoi.left);
-        camera.Set("OffsetY", aoi.top);
+    if (otherSize || share.area != was.area) {
+        camera.Set("OffsetX", share.area.left);
+        camera.Set("OffsetY", share.area.top);
     }
     if (own->mirrors && state.mirror != was.mirror) {
         camera.Set("ReverseX", (state.mirror & VX_MIRROR_LEFT_RIGHT) != 0);
@@ -349,14 +350,15 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
 {
     Require(IsIn(camera, "SequencerMode", "Off"), error::unspecified);
     Require(camera.Find<std::string>("SensorOperationMode") != "Linescan" ||
-                (!binning.bits && subsampling.FactorY() == 1),
+                (!share.binning.bits && share.subsampling.FactorY() == 1),
             error::unspecified);
     WriteLeast(camera, {"Width", "Height"});
-    if (!subsampling.bits) WriteMode(camera, subsamplingNames, {}); // for binning may exclude subsampling
-    WriteMode(camera, binningNames, binning);
-    WriteMode(camera, subsamplingNames, subsampling);
+    if (!share.subsampling.bits)
+        WriteMode(camera, subsamplingNames, {}); // for binning may exclude subsampling
+    WriteMode(camera, binningNames, share.binning);
+    WriteMode(camera, subsamplingNames, share.subsampling);
 
-    const Size wished = Factors();
+    const Size wished = share.Factors();
     state.binning = ReadMode(camera, binningNames);
     state.subsampling = ReadMode(camera, subsamplingNames);
     areas = TalvoAreas(camera);

@@ -13,7 +13,7 @@
 #include <thread>
 
 // Any thread may call Show. All else is for the thread that has the handle's lock.
-class Renderer {
+class GlView {
 public:
     // What differs between the modes.
     struct Kind {
@@ -26,7 +26,7 @@ public:
         Overlay::Blend translucent = Overlay::Blend::Cover; // how a translucent overlay is blended
         bool bottomUp = false;                              // the overlay's memory has the bottom line first
         bool standsStill = false; // nothing is drawn while the application holds the overlay's drawable
-        // The renderer may be without a window. Its overlay can have the window's size; after a resize the
+        // The GlView may be without a window. Its overlay can have the window's size; after a resize the
         // application is told to draw it again.
         bool followsWindow = false;
     };
@@ -35,8 +35,8 @@ public:
 
     // picture: the size of the pictures to come. overlayLost is called, on any thread, when the application
     // has to draw its overlay again.
-    Renderer(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost);
-    ~Renderer() { Stop(); }
+    GlView(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost);
+    ~GlView() { Stop(); }
     // Ends the drawing, and leaves the window to others. The object may live on in other hands.
     void Stop();
 
@@ -63,15 +63,15 @@ public:
     // Gives access to the overlay, as in GetOverlay()->Clear(). Changes are drawn when the lock ends.
     class OverlayLock {
     public:
-        explicit OverlayLock(Renderer &renderer) : renderer(renderer), lock(renderer.mutex) {}
+        explicit OverlayLock(GlView &glView) : glView(glView), lock(glView.mutex) {}
         ~OverlayLock()
         {
-            if (renderer.overlay.changed) renderer.Redraw();
+            if (glView.overlay.changed) glView.Redraw();
         }
-        Overlay *operator->() const { return &renderer.overlay; }
+        Overlay *operator->() const { return &glView.overlay; }
 
     private:
-        Renderer &renderer;
+        GlView &glView;
         std::lock_guard<std::mutex> lock;
     };
     OverlayLock GetOverlay() { return OverlayLock(*this); }

@@ -1,8 +1,8 @@
-#include "device/sensor/model.h"
+#include "formats/picture.h"
 #include <algorithm>
 #include <iterator>
 
-namespace sensor {
+namespace formats {
 namespace {
 
 constexpr int factors[] = {2, 4, 3, 5, 6, 8, 16}; // of the vertical bits, every other one, from the lowest
@@ -23,4 +23,4 @@ int ModeWord::Factor(uint32_t bit)
 
 ModeWord ModeWord::Of(int factorX, int factorY) { return {VerticalBit(factorX) << 1 | VerticalBit(factorY)}; }
 
-} // namespace sensor
+} // namespace formats

@@ -1,4 +1,4 @@
-#include "device/display/renderer.h"
+#include "device/display/glview.h"
 #include "core/log.h"
 #include "device/display/paint.h"
 #include "oslib/thread.h"
@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using oslib::GlWindow;
 
-constexpr Renderer::Kind kinds[] = {
+constexpr GlView::Kind kinds[] = {
     {.mode = VX_DISPLAY_LAYER,
      .noGraphics = error::noPrimarySurface,
      .tooLarge = error::noPrimarySurface,
@@ -33,14 +33,14 @@ constexpr Renderer::Kind kinds[] = {
 
 } // namespace
 
-const Renderer::Kind &Renderer::KindOf(uint32_t mode)
+const GlView::Kind &GlView::KindOf(uint32_t mode)
 {
     const auto kind = std::ranges::find(kinds, mode, &Kind::mode);
     Require(kind != std::end(kinds), error::notSupported);
     return *kind;
 }
 
-Renderer::Renderer(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost)
+GlView::GlView(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost)
     : kind(kind), overlayLost(std::move(overlayLost)), overlay(kind.bottomUp)
 {
     Start(window);
@@ -54,7 +54,7 @@ Renderer::Renderer(const Kind &kind, uint32_t window, Extent picture, std::funct
 
 // ---- What the application sets
 
-void Renderer::SetWindow(uint32_t next)
+void GlView::SetWindow(uint32_t next)
 {
     Require(next || kind.followsWindow, error::invalidWindow);
     const uint32_t former = window;
@@ -63,7 +63,7 @@ void Renderer::SetWindow(uint32_t next)
     if (kind.followsWindow) overlayLost();
 }
 
-void Renderer::SetScaling(Scaling next)
+void GlView::SetScaling(Scaling next)
 {
     if (next == Scaling::BelowOverlay && !kind.followsWindow) next = Scaling::WithOverlay;
     std::unique_lock lock(mutex);
@@ -79,39 +79,39 @@ void Renderer::SetScaling(Scaling next)
     if (lost) overlayLost();
 }
 
-void Renderer::SetRefresh(std::chrono::milliseconds period)
+void GlView::SetRefresh(std::chrono::milliseconds period)
 {
     refresh = period;
     Redraw();
 }
 
-Extent Renderer::PictureSize() const
+Extent GlView::PictureSize() const
 {
     std::lock_guard lock(mutex);
     return pictureSize;
 }
 
 // The size of what the overlay lies on: the picture, or the whole window.
-Extent Renderer::OverlayFrame(Scaling how) const
+Extent GlView::OverlayFrame(Scaling how) const
 {
     if (how != Scaling::BelowOverlay) return pictureSize;
     return {std::min(windowSize.width, largestTexture), std::min(windowSize.height, largestTexture)};
 }
 
-Extent Renderer::MaxOverlaySize() const
+Extent GlView::MaxOverlaySize() const
 {
     std::lock_guard lock(mutex);
     return OverlayFrame(scaling);
 }
 
-void Renderer::RequireInOverlayLimits(int x, int y) const
+void GlView::RequireInOverlayLimits(int x, int y) const
 {
     const Extent most =
         scaling == Scaling::BelowOverlay ? Extent{largestTexture, largestTexture} : pictureSize;
     Require(x >= 0 && x <= most.width && y >= 0 && y <= most.height);
 }
 
-void Renderer::SetOverlaySize(int width, int height)
+void GlView::SetOverlaySize(int width, int height)
 {
     const OverlayLock lock(*this);
     RequireInOverlayLimits(width, height);
@@ -119,7 +119,7 @@ void Renderer::SetOverlaySize(int width, int height)
     overlay.Resize({width, height});
 }
 
-void Renderer::SetOverlayPosition(int x, int y)
+void GlView::SetOverlayPosition(int x, int y)
 {
     std::lock_guard lock(mutex);
     RequireInOverlayLimits(x, y);
@@ -130,19 +130,19 @@ void Renderer::SetOverlayPosition(int x, int y)
 
 // ---- Pictures
 
-void Renderer::CheckSize(Extent picture) const
+void GlView::CheckSize(Extent picture) const
 {
     const auto [least, most] = std::minmax(picture.width, picture.height);
     Require(least > 0 && most <= largestTexture, kind.tooLarge);
 }
 
-void Renderer::Fit(Extent picture)
+void GlView::Fit(Extent picture)
 {
     std::lock_guard lock(painting);
     Refit(picture);
 }
 
-void Renderer::Refit(Extent picture)
+void GlView::Refit(Extent picture)
 {
     if (picture == pictureSize) return;
     const OverlayLock lock(*this);
@@ -150,7 +150,7 @@ void Renderer::Refit(Extent picture)
     pictureSize = picture;
 }
 
-void Renderer::Show(const Image &image) noexcept
+void GlView::Show(const Image &image) noexcept
 {
     CodeOf([&] {
         const Extent size{image.width, image.height};
@@ -165,7 +165,7 @@ void Renderer::Show(const Image &image) noexcept
     Redraw();
 }
 
-bool Renderer::TakePicture()
+bool GlView::TakePicture()
 {
     std::lock_guard lock(painting);
     if (fresh) std::swap(waiting, shown);
@@ -174,7 +174,7 @@ bool Renderer::TakePicture()
 
 // ---- The thread
 
-void Renderer::Start(uint32_t target)
+void GlView::Start(uint32_t target)
 {
     std::promise<KEM_RETURN_CODE> promise;
     auto opened = promise.get_future();
@@ -192,7 +192,7 @@ void Renderer::Start(uint32_t target)
     window = target;
 }
 
-void Renderer::Stop()
+void GlView::Stop()
 {
     if (!thread.joinable()) return;
     stopping = true;
@@ -201,7 +201,7 @@ void Renderer::Stop()
     window = 0;
 }
 
-void Renderer::Open(std::optional<GlWindow> &gl, uint32_t target)
+void GlView::Open(std::optional<GlWindow> &gl, uint32_t target)
 {
     try {
         gl.emplace(target);
@@ -218,7 +218,7 @@ void Renderer::Open(std::optional<GlWindow> &gl, uint32_t target)
     overlay.changed = true; // the new textures are empty
 }
 
-void Renderer::Run(GlWindow &gl)
+void GlView::Run(GlWindow &gl)
 {
     if (!shown.pixels.empty()) gl.Load(GlWindow::Lower, shown.size, shown.pixels.data());
     while (!stopping) {
@@ -234,7 +234,7 @@ void Renderer::Run(GlWindow &gl)
     }
 }
 
-void Renderer::FollowWindow(Extent size)
+void GlView::FollowWindow(Extent size)
 {
     std::unique_lock lock(mutex);
     windowSize = size;
@@ -245,7 +245,7 @@ void Renderer::FollowWindow(Extent size)
     overlayLost();
 }
 
-void Renderer::Draw(GlWindow &gl, Extent size)
+void GlView::Draw(GlWindow &gl, Extent size)
 {
     std::unique_lock lock(mutex);
     const bool visible = overlay.IsVisible();
