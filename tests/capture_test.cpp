@@ -337,6 +337,8 @@ TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
     camera.simulated->Unplug();
     camera.capture.ResumeCapture();
     EXPECT_TRUE(camera.capture.IsLiveRunning()); // it goes on when the camera is back
+    camera.capture.StopCapture();                // before anybody has told that it went
+    EXPECT_FALSE(camera.capture.IsLiveRunning());
 }
 
 #ifdef __SANITIZE_THREAD__

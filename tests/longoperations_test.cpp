@@ -149,14 +149,14 @@ TEST_P(ThreadsLongOperation, ChangesNothingWhenItFails)
 
 TEST_P(ThreadsLongOperation, LetsAnAwaitedPictureCome)
 {
-    const bool triggered = GetParam() == Calibrate;                // the search refuses triggers
-    Open(triggered ? "Lose=1\nLoseAbove=125\n" : "Pace=sensor\n"); // the calibration fails
+    const bool triggered = GetParam() == Calibrate;                             // the search refuses triggers
+    Open(triggered ? "Pace=sensor\nLose=1\nLoseAbove=125\n" : "Pace=sensor\n"); // the calibration fails
     ASSERT_EQ(vx_SetExternalTrigger(handle, triggered ? VX_TRIGGER_SOFTWARE : VX_TRIGGER_OFF), 0);
     ASSERT_EQ(vx_SetFrameRate(handle, 1, nullptr), 0);
     ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_ForceTrigger(handle) == 0, triggered);
     EXPECT_EQ(Run() == 0, !triggered);
     EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
-    EXPECT_EQ(vx_ForceTrigger(handle) == 0, triggered);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_EQ(camera->images.GetProgress().last, 1);
 }

@@ -183,6 +183,15 @@ TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
         EXPECT_EQ(uint8_t(pixels[9 * 4 * width + 5 * bytes] - pixels[0]), 5 + 2 * 9);
         ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     }
+
+    // The search for the fastest clock takes other frames meanwhile.
+    uint32_t clock;
+    VxOptimalTiming timing{0, 4000, &clock, nullptr};
+    ASSERT_EQ(vx_SetFrameRate(handle, 1, nullptr), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    ASSERT_EQ(vx_StealVideo(handle, VX_DONT_WAIT), 0);
+    EXPECT_EQ(vx_OptimalCameraTiming(handle, VX_OPTIMAL_PIXEL_CLOCK, &timing, sizeof timing), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_STOLEN), 0);
 }
 
 TEST_F(OpenGl, TheSharpnessOfItsImageCanBeMeasured)

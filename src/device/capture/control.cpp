@@ -183,16 +183,16 @@ uint32_t CaptureControl::Start(bool single)
 
 bool CaptureControl::Stop()
 {
-    bool gone;
     {
         std::lock_guard lock(mutex);
         if (state == Stopped) return false;
-        gone = interrupted;
-        if (gone) state = Stopped;
     }
-    if (!gone) {
-        Request(capture::stop);
-        return true;
+    const KEM_RETURN_CODE code = CodeOf([this] { Request(capture::stop); });
+    if (code == error::none) return true;
+    {
+        std::lock_guard lock(mutex);
+        Require(interrupted || code == error::noCamera, code);
+        state = Stopped;
     }
     // A camera that went has stopped by itself. But a wait is also interrupted when a camera is closed that
     // is still there, so we tell it, and don't wait for an answer.

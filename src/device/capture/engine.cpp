@@ -242,12 +242,12 @@ void CCaptureEngine::Continue() noexcept
 void CCaptureEngine::Lend(const std::function<void()> &operation)
 {
     const Trigger inForce = trigger;
-    const auto former = std::tuple(waiting, steps, pausing, awaited);
+    const auto former = std::tuple(waiting, steps, pausing, awaited, bool(forced));
     const VxCaptureErrors errors = GetCaptureStatus();
     const auto end = [&] {
         CodeOf([this] { Halt(); });
         PutInForce(inForce);
-        std::tie(waiting, steps, pausing, awaited) = former;
+        std::tie(waiting, steps, pausing, awaited, forced) = former;
         frames.SetStatus(errors);
         lent = false;
         CodeOf([this] { LayOut(); });

@@ -108,7 +108,7 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
 // force.
 void CCaptureEngine::EndForGood()
 {
-    if (pausing) return;
+    if (pausing || lent) return;
     frames.EndStealing(error::timeout);
     if (!waiting || control.IsInterrupted()) return;
     Halt();

@@ -159,12 +159,13 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
     };
     const bool off = !plan.Has(VX_LUT_IN_CAMERA);
     if (std::exchange(knownOff, off) && off) return;
-    if (CodeOf([&] { off ? switchOff() : WriteTable(facts, driver); }) == error::none) return;
+    const KEM_RETURN_CODE code = CodeOf([&] { off ? switchOff() : WriteTable(facts, driver); });
+    if (code == error::none) return;
     knownOff = false;
     CodeOf(switchOff); // the camera may hold half a table
     plan.state.word = VX_LUT_NOT_APPLIED;
     plan.state.bits = 0;
-    Fail(error::unspecified);
+    Fail(code == error::noCamera ? code : error::unspecified);
 }
 
 void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
