@@ -470,9 +470,8 @@ VX_API int vx_ExitImageQueue(uint32_t handle);
 
 /* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
  * vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is given all the same.
- * Other calls on the camera go on meanwhile. Memory and id may be null. Who only looks whether there is one
- * asks VX_IMAGE_QUEUE_GET_COUNT: a call with 0 ms that finds none is a failure, also for vx_SetErrorReport.
- */
+ * Other calls on the camera go on meanwhile. Memory and id may be null. To look whether there is one, ask
+ * VX_IMAGE_QUEUE_GET_COUNT: with 0 ms, finding none is a failure, which vx_SetErrorReport reports. */
 VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -1298,7 +1297,7 @@ enum {
      * get it here. The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: where automatics measure brightness and colours, also in a mirrored picture as it is seen */
+    /* VxRect: where automatics measure brightness and colours; a mirrored picture counts as it is seen */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
     VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours, which also ends the last such area */

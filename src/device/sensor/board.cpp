@@ -86,7 +86,7 @@ void Board::SetTestImage(uint32_t image, uint32_t value, uint32_t phase)
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
         driver.WriteAbility(testImages,
                             image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U},
-                            image ? 16 : 0);
+                            image ? AbilityHeader::apply : AbilityHeader::pass);
     } else if (facts.HasNewerLogic()) {
         driver.WriteAbility(testImages, std::array{image, 0U, 0U, 0U, value, phase});
     }

@@ -46,7 +46,7 @@ struct BoardFacts {
     bool IsOlderNetwork() const { return IsNetwork() && !Kind().newerNetwork; }
     bool HasNewerLogic() const { return IsUsb3() || Kind().newerNetwork; }
     bool StartsFast() const { return extendedLogic && Kind().startsFast; }
-    // Whether sensors that could take any pixel clock offer only those of a grid, whose steps grow.
+    // Whether sensors that could take any pixel clock offer only those of a list, whose steps grow.
     bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && extendedLogic); }
     static uint32_t ClockStep(uint32_t mhz) { return mhz < 50 ? 1 : mhz < 100 ? 2 : 4; }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }

@@ -161,8 +161,9 @@ private:
             .strips = {strip(first, two ? 0 : margin + turn)}, .kept = {}, .scale = scale};
         if (two) windows.strips[1] = strip(second, margin);
         auto &[place, size] = windows.strips[0];
-        if (mirrored)
-            place = (columns ? type.width : type.height) - place - (int(size * Binning() * scale + 0.5) & ~1);
+        const int read = int(size * Binning() * scale + 0.5);
+        if (mirrored) // only partial readouts, which are never scaled, have an odd number of lines
+            place = (columns ? type.width : type.height) - place - (scale > 1 ? read & ~1 : read);
         if (mirrored)
             windows.shift = columns && binned ? -1 : (columns ? -6 : -4) - color;
         else if (columns && binned)
