@@ -769,7 +769,7 @@ enum {
     VX_POWER_GET_SUPPORTED = 1,
     VX_POWER_GET_PROFILE = 2,
     VX_POWER_GET_PROFILE_SUPPORTED = 3, /* that the camera offers */
-    VX_POWER_SET_PROFILE = 4,           /* interrupts a capture, and switches triggers off */
+    VX_POWER_SET_PROFILE = 4,           /* interrupts a live picture, and ends a single one and triggers */
 };
 /* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. The
  * profile is the camera's: the library doesn't set it again after unplugging. */
