@@ -143,7 +143,7 @@ void ShowInViewer(CDevice &camera, int32_t id)
 }
 
 // clang-format off
-constexpr Command withRenderer[] = {
+constexpr Command withGlView[] = {
     Row(VX_RENDERER_GET_OVERLAY_DC, [](CDevice &c) { return AsPointer(OverlayOf(c)->GetDrawable()); }),
     Row(VX_RENDERER_RELEASE_OVERLAY_DC, [](CDevice &c) { OverlayOf(c)->ReleaseDrawable(); }),
     Row<GetOverlayMemory>(VX_RENDERER_GET_OVERLAY_MEMORY),
@@ -178,7 +178,7 @@ constexpr Command withRenderer[] = {
 };
 // clang-format on
 
-constexpr Command withoutRenderer[] = {
+constexpr Command withoutGlView[] = {
     Row<CheckConversion>(VX_RENDERER_CHECK_CONVERSION),
     Row<OpenViewer>(VX_RENDERER_OPEN_VIEWER),
     Row(VX_RENDERER_CLOSE_VIEWER, [](CDevice &camera) { camera.display.viewer.reset(); }),
@@ -200,8 +200,8 @@ int vx_DirectRenderer(uint32_t handle, uint32_t command, void *parameter, uint32
 
         constexpr Refusals refusals{.unknown = error::unspecified};
         if (!(camera.display.GetKind() & (VX_DISPLAY_BLENDED | VX_DISPLAY_OPENGL)))
-            return RunCommand(withoutRenderer, refusals, camera, command, parameter, size);
+            return RunCommand(withoutGlView, refusals, camera, command, parameter, size);
         Require(command != VX_RENDERER_SHOW_IMAGE || (!parameter && size == 0));
-        RunCommand(withRenderer, refusals, camera, command, parameter, size);
+        RunCommand(withGlView, refusals, camera, command, parameter, size);
     });
 }

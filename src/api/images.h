@@ -13,15 +13,15 @@ inline Image ImageOf(CDevice &camera, const char *memory, int32_t id,
     return *image;
 }
 
-// A flipped raw picture has its red pixels in the odd lines. If the picture didn't come from the camera, it
-// is taken to be as the camera makes them by default.
+// Whether a raw picture has its red pixels in the odd lines. One that didn't come from the camera is taken to
+// be as the camera makes them by default.
 inline bool HasRedBelow(CDevice &camera, const Image &image)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
     return chip.IsColor() && image.frame.flipped.value_or(chip.Kind().oddities.bottomUp);
 }
 
-// A mirrored raw picture has its red pixels in the odd columns.
+// Whether a raw picture has its red pixels in the odd columns, as it may if the conversion has mirrored it.
 inline bool HasRedRight(CDevice &camera, const Image &image)
 {
     return camera.Sensor().Chip().IsColor() && image.frame.mirrored;

@@ -54,6 +54,10 @@ enum : uint16_t {
     link = 0x31AE,       // its lanes; in the upper byte 2 for MIPI, 3 for LVDS
     defectMode = 0x31E0, // of its own correction of hot pixels
     defectLimit = 0x31E6,
+    // Of the analog stages, which are tuned to the gain.
+    stageTuning1 = 0x3ECC,
+    stageTuning2 = 0x3F1A,
+    stageTuning3 = 0x3F44,
 };
 }
 

@@ -26,7 +26,7 @@ enum Address : uint16_t {
 };
 inline constexpr int windows = 8;
 
-// The board's timer: of the pause between two frames.
+// The board times the pause between two frames.
 enum Timer : uint8_t { pauseTimer };
 
 enum ExposureMode : uint32_t { twoExposures = 2, timedByChip = 4 };

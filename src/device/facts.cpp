@@ -100,7 +100,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),
         .extendedLogic = (status.extension & status.extendedLogic) != 0,
-        .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !(link.flags & 0x300)
+        .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !link.HasMemory()
                             ? flashWithoutMemory
                             : usualFlash,
         .signals = driver.GetFeatures() ? std::optional(ReadSignals(driver)) : std::nullopt,

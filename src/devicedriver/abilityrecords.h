@@ -12,7 +12,7 @@ namespace devicedriver {
 
 struct AbilityHeader {
     enum Operation : uint32_t {
-        pass = 0,  // the payload is a command, or a piece of more; or what it describes is switched off
+        pass = 0,  // the payload is a command, or more pieces follow; or what it describes is switched off
         apply = 16 // the payload comes into force, with all pieces before it
     };
     uint32_t ability;

@@ -152,6 +152,8 @@ struct IoRecord {
     uint32_t lines = 0;                         // that carry the flash, too
     uint32_t flashOffset = 0;                   // µs, added to the delay
     void SetGlobalShutter(uint32_t on) { mode = (mode & ~0xFu) | on; }
+    uint32_t FlashFunction() const { return mode >> 16 & 0xF; } // VX_FLASH_...
+    void SetFlashFunction(uint32_t function) { mode = (mode & 0xFFFF) | function << 16; }
     bool operator==(const IoRecord &) const = default;
 };
 static_assert(sizeof(IoRecord) == 24);

@@ -39,14 +39,12 @@ struct LinkRecord {
     uint32_t reserved1;
     uint32_t mode; // of the data link: 1, 3 full rate; 2 the second kind
     uint8_t reserved2[68];
-    uint64_t flags;
+    uint64_t flags; // two bits of it tell the kind of the board's memory
     uint8_t reserved3[56];
+    static constexpr uint64_t kindOfMemory = 0x300, persistent = 0x200;
     bool IsFullRate() const { return mode == 1 || mode == 3; }
-    bool HasPersistentMemory() const
-    {
-        constexpr uint64_t kindOfMemory = 0x300, persistent = 0x200;
-        return (flags & kindOfMemory) == persistent;
-    }
+    bool HasMemory() const { return flags & kindOfMemory; }
+    bool HasPersistentMemory() const { return (flags & kindOfMemory) == persistent; }
 };
 static_assert(sizeof(LinkRecord) == memoryMap.link.size);
 

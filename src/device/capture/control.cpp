@@ -26,7 +26,9 @@ void CaptureControl::Init(bool takesTimesApart)
     {
         std::lock_guard lock(mutex);
         applied.reset();
-        knowsIo = wanted.io == IoRecord{.mode = wanted.io.mode & 0xFFFF}; // its outputs are off at first
+        IoRecord atFirst{.mode = wanted.io.mode};
+        atFirst.SetFlashFunction(VX_FLASH_OFF);
+        knowsIo = wanted.io == atFirst;
         sentTimeouts.reset();
         state = Stopped;
         suspensions = 0;

@@ -243,7 +243,7 @@ private:
     CapEng::FrameThread frames;
 
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
-    std::atomic<bool> forced = false; // the application has triggered this capture: so it is begun anew
+    std::atomic<bool> forced = false;          // by ForceTrigger: a capture that is begun anew gets it again
     // The driver wants live capture restarted, and a task for it is under way.
     std::atomic<bool> restarting = false;
 };

@@ -12,19 +12,13 @@ constexpr struct {
     uint32_t triggered, free;
 } pairs[] = {{VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_LOW}, {VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_HIGH}};
 
-uint32_t FunctionOf(const devicedriver::IoRecord &io) { return io.mode >> 16 & 0xF; }
-void SetFunction(devicedriver::IoRecord &io, uint32_t function)
-{
-    io.mode = (io.mode & 0xFFFF) | function << 16;
-}
-
 } // namespace
 
 FlashOutput::Settings FlashOutput::GetSettings() const
 {
     const auto io = control.Configuration().io;
     const Times times{static_cast<int32_t>(io.flashDelay), io.flashDuration};
-    return {ModeOf(FunctionOf(io), io.lines), times, io.flashOffset, option};
+    return {ModeOf(io.FlashFunction(), io.lines), times, io.flashOffset, option};
 }
 
 void FlashOutput::Apply(const Settings &next)
@@ -37,7 +31,7 @@ void FlashOutput::Apply(const Settings &next)
     const bool early = int64_t(delay) + next.offset < LeastDelay();
     const auto before = control.Configuration().io;
     auto io = before;
-    SetFunction(io, function);
+    io.SetFlashFunction(function);
     io.lines = lines;
     io.flashDelay = early ? 0 : static_cast<uint32_t>(delay);
     io.flashDuration = duration ? std::max(duration, shortest) : 0;
@@ -75,7 +69,8 @@ void FlashOutput::FitTrigger()
     const bool triggered = control.TriggerCode() != 0;
     for (const auto &pair : pairs) {
         const uint32_t fitting = triggered ? pair.triggered : pair.free;
-        if (FunctionOf(io) == pair.triggered || FunctionOf(io) == pair.free) SetFunction(io, fitting);
+        if (io.FlashFunction() == pair.triggered || io.FlashFunction() == pair.free)
+            io.SetFlashFunction(fitting);
     }
     control.SetIo(io);
 }

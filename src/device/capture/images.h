@@ -35,7 +35,7 @@ struct FrameFacts {
 struct Image {
     int id = 0;              // what the application calls it; in records also the number of its memory
     bool registered = false; // the pixels are the application's
-    bool screen = false;     // the display's own
+    bool screen = false;     // the library's own
     uint8_t *pixels = nullptr;
     int width = 0, height = 0, bitsPerPixel = 0;
     size_t pitch = 0, bytes = 0;

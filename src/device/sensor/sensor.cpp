@@ -50,7 +50,7 @@ Rect Sensor::Align(const Rect &area) const
     return area;
 }
 
-// It also turns the pictures of sensors that send the last line first.
+// The conversion also turns the pictures of sensors that send the last line first.
 uint32_t Sensor::MirroredByConversion() const
 {
     const uint32_t turned = model.oddities.bottomUp ? VX_MIRROR_UP_DOWN : 0;

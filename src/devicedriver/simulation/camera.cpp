@@ -104,7 +104,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     if (HasFullRateLink() || HasSecondLink()) {
         LinkRecord link{};
         link.mode = HasSecondLink() ? 2 : 1;
-        link.flags = 0x200; // it has a persistent memory
+        link.flags = LinkRecord::persistent;
         const auto bytes = BytesOf(link);
         memory[Area::Link].assign(bytes.begin(), bytes.end());
     }

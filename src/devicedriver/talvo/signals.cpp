@@ -128,7 +128,7 @@ Status SetUpFlash(Features &features, const IoRecord &flash)
     const auto output = [&](int line) {
         return [&, line] {
             if (line == 1 || flash.lines >> (line - 2) & 1)
-                ConfigureOutputLine(features, line, flash.mode >> 16);
+                ConfigureOutputLine(features, line, flash.FlashFunction());
         };
     };
     return TakeSteps(status::ioError, time, output(1), output(2), output(3));

@@ -283,8 +283,8 @@ std::optional<Sequenced> AptinaSensor::SequencedRegisters()
     if (extended) exposure.insert(exposure.end(), {{at::globalExposureLow}, {at::globalExposureHigh}});
     if (!state.colorsByBoard)
         gains.insert(gains.end(), {{at::redGain}, {at::green1Gain}, {at::green2Gain}, {at::blueGain}});
-    else if (!mipi) // the tuning of the analog stages
-        gains.insert(gains.end(), {{0x3ECC}, {0x3F1A}, {0x3F44}});
+    else if (!mipi)
+        gains.insert(gains.end(), {{at::stageTuning1}, {at::stageTuning2}, {at::stageTuning3}});
     return Sequenced{.chip = *chip,
                      .exposure = {exposure},
                      .gain = {gains, {}, state.colorsByBoard ? Sequenced::colorGains : Sequenced::Record()},

@@ -113,15 +113,15 @@ void AptinaSensor::DescribeSignal(RegisterBatch &batch) const
     } else if (!mipi) { // the analog stages are tuned to the range of the gain
         const bool high = master.Factor() >= 8;
         const Register tuning[] = {{0x3EC8, 0x0074},
-                                   {0x3ECC, high ? 0x7586u : 0x7386u},
+                                   {at::stageTuning1, high ? 0x7586u : 0x7386u},
                                    {0x3ED2, 0x449D},
                                    {0x3ED8, 0x60A0},
                                    {0x3EDC, 0x01C9},
                                    {0x3EE0, 0x1558},
-                                   {0x3F1A, master.Factor() >= 16 ? 0x1919u
-                                            : high                ? 0x1E1Eu
-                                                                  : 0x0F04u},
-                                   {0x3F44, high ? 0x0708u : 0x0C0Cu}};
+                                   {at::stageTuning2, master.Factor() >= 16 ? 0x1919u
+                                                      : high                ? 0x1E1Eu
+                                                                            : 0x0F04u},
+                                   {at::stageTuning3, high ? 0x0708u : 0x0C0Cu}};
         std::ranges::copy(tuning, std::back_inserter(batch.registers));
     }
     batch.Put(at::blackLevel, 2 * state.blackLevel);

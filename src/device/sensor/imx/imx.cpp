@@ -257,8 +257,8 @@ bool ImxSensor::MirrorsWholePictures() const
 
 uint32_t ImxSensor::Mirrors() const
 {
-    const bool left = state.partial && row.partialMirrored;
-    return MirrorsWholePictures() && !left ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
+    const bool byConversion = state.partial && row.partialMirrored;
+    return MirrorsWholePictures() && !byConversion ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
 }
 
 // The formats lie in the middle of the sensor.

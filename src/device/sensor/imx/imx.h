@@ -113,7 +113,7 @@ private:
 
     bool BoardBinsBothWays() const;
     int LeastHeight() const;
-    bool MirrorsWholePictures() const;                  // all but those of a partial readout
+    bool MirrorsWholePictures() const;                  // those that are no partial readout
     Window DescribeWindows(RegisterBatch &batch) const; // returns what the board keeps; without a size: all
     void DescribeWindow(RegisterBatch &batch, int index, Window window) const;
     void CropOnBoard(const Window &crop);
