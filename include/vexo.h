@@ -720,7 +720,7 @@ enum {
 /* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000. VX_ASK asks. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
-/* VX_ASK asks how many triggers came; anything else counts from 0 again. */
+/* VX_ASK asks how many triggers came; anything else counts from 0 again. Network cameras count none. */
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
@@ -1392,7 +1392,8 @@ VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 typedef struct {
     uint32_t id;
     int32_t width, height, x, y;
-    uint32_t capture_modes, binning, subsampling;
+    uint32_t capture_modes;        /* with bits of 0x03 for live pictures, with 0x10 for stills */
+    uint32_t binning, subsampling; /* the modes that it sets */
     char name[64];
     double scaler;
     uint8_t reserved[88];
@@ -1697,7 +1698,8 @@ enum {
     VX_COLOR_CORRECTION_ASK_MATRIX = 0x8007,         /* the one in force */
     VX_COLOR_CORRECTION_ASK_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
 };
-/* Colour correction, by one of the sensor's matrices or one of your own. */
+/* Colour correction, by one of the sensor's matrices or one of your own. VX_FAILURE: the sensor has no such
+ * matrix. */
 VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 
 enum { VX_RGB_SRGB_D50 = 1, VX_RGB_SRGB_D65 = 2, VX_RGB_CIE = 4, VX_RGB_ECI = 8, VX_RGB_ADOBE = 16 };
@@ -1971,15 +1973,16 @@ typedef struct {
     uint32_t gamma;                      /* times 100; 0 leaves it as it is */
     uint32_t edge_enhancement;           /* 0 to 9 */
     uint32_t color_correction;           /* 0, 1, 2 or 4 */
-    uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
+    uint32_t saturation_u, saturation_v; /* percent, 0 (grey) to 200 */
     uint8_t reserved[36];
 } VxConversion;
 /* Converts an image memory that holds the sensor's own samples, of any depth, into another one or into
  * itself. Samples that you have written yourself must have the depth of the raw picture that the memory held
- * before; brighter ones become white. If it held none, they must have 8 bits, 10 for the 10-bit unpacked
- * modes and 12 for all others of more than 8 bits. Raw pictures from files must have been taken without
- * mirroring. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve and the gamma that are set.
- * The settings stay for the live pictures. */
+ * before; brighter ones become white. If it held none, the new colour mode tells their depth: 10 bits for the
+ * 10-bit unpacked modes, 12 for all others of more than 8 bits, else 8. So take a raw picture into the memory
+ * before you fill it with 12-bit samples for VX_CM_BGR8_PACKED, say. Raw pictures from files must have been
+ * taken without mirroring. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve and the gamma
+ * that are set. The settings stay for the live pictures. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
 /* Prepares vx_ConvertImage, apart from the live pictures. Bayer mode is one of VX_BAYER_..., gamma is times
