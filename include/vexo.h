@@ -354,7 +354,8 @@ enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 /* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. While a
  * trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT and VX_EVENT_FRAME then,
  * or call vx_ForceTrigger from another thread. A setting that stops the sensor begins an awaited picture
- * anew: an edge on the input that came just before has to come again. */
+ * anew: an edge on the input that came just before has to come again. A loaded set, a reset, a power profile
+ * and unplugging end it; live pictures go on behind them. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
@@ -703,13 +704,14 @@ enum {
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_ASK asks. A live picture keeps the trigger that
- * it began with until it is ended. Live capture is refused with a trigger (VX_TRIGGER_SET), unless
- * VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
+/* Chooses what starts a frame, from the next capture on; VX_ASK asks. What was asked for before, a single
+ * picture or live ones, keeps the trigger that it began with. Live capture is refused with a trigger
+ * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
+ * FCB-MA130 and MCB1172 have no live pictures by triggers. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
-/* Starts a frame while a capture waits for one; when none does, most cameras tell VX_FAILURE. It may be
- * called while another thread waits in vx_FreezeVideo. */
+/* Starts a frame while a capture waits for one; when none does, or the last frame is still on its way, most
+ * cameras tell VX_FAILURE. It may be called while another thread waits in vx_FreezeVideo. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {
@@ -2610,7 +2612,7 @@ enum {
     VX_EVENT_STOLEN = 6,              /* the frame of vx_StealVideo is in the ring */
     VX_EVENT_REMOVED = 9,             /* the camera was unplugged */
     VX_EVENT_RETURNED = 10,           /* the camera is plugged in again, and set up as it was */
-    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came and will be converted */
+    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came; its capture runs on until VX_EVENT_FRAME */
     VX_EVENT_WHITE_BALANCE_DONE = 12, /* white balance that was to run once is settled, and off */
     VX_EVENT_BRIGHTNESS_DONE = 13,    /* exposure and gain that were to run once are settled, and off */
     VX_EVENT_FRAME = 14,              /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
@@ -2624,8 +2626,8 @@ enum {
     VX_EVENT_FRAME_SKIPPED = 26,   /* more frames wait than vx_CaptureConfiguration allows */
     /* Events of all cameras, which only vx_Event knows, and which need no handle. The numbers 129 to 131 tell
      * them of USB cameras alone, 133 to 135 of network cameras and 137 to 139 of watched ones. */
-    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in */
-    VX_EVENT_ANY_WENT = 4098,    /* a camera was unplugged */
+    VX_EVENT_ANY_CAME = 4097, /* a camera was plugged in; an open handle has it back with VX_EVENT_RETURNED */
+    VX_EVENT_ANY_WENT = 4098, /* a camera was unplugged */
     VX_EVENT_ANY_CHANGED = 4099, /* a camera was plugged in or unplugged */
 };
 

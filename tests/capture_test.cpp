@@ -274,6 +274,97 @@ TEST(Capture, LeavesFramesOutWhenTooManyWait)
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
 }
 
+// An application acts in the moment when it is told of something.
+TEST(Capture, WhatIsToldIsSoAlready)
+{
+    const struct {
+        CaptureEvent event;
+        uint32_t lose;
+        void (*prepare)(CaptureCamera &camera);
+        bool (*isSo)(CaptureCamera &camera);
+    } cases[] = {
+        {CaptureEvent::CaptureError, 0, [](auto &camera) { camera.images.LockImage(1); },
+         [](auto &camera) { return camera.capture.GetCaptureStatus().by_class[VX_LOST_NO_IMAGE] == 1; }},
+        {CaptureEvent::FrameError, 1, [](auto &) {},
+         [](auto &camera) { return Freeze(camera, VX_DONT_WAIT) == 0; }},
+        {CaptureEvent::BacklogLimit, 0, [](auto &camera) { camera.capture.SetBacklogLimit(1); },
+         [](auto &camera) { return Freeze(camera, VX_DONT_WAIT) == 0; }},
+    };
+    for (const auto &row : cases) {
+        SCOPED_TRACE(static_cast<uint32_t>(row.event));
+        auto settings = FastRamp();
+        settings.lose = row.lose;
+        std::atomic<int> answer = 1;
+        for (int round = 0; round < 20 && answer == 1; round++) {
+            CaptureCamera camera(settings);
+            camera.AddImages(1, sensorWidth, sensorHeight);
+            row.prepare(camera);
+            answer = -1;
+            camera.onEvent = [&](CaptureEvent event) {
+                if (event != row.event || answer >= 0) return;
+                const std::lock_guard lock(camera.handle);
+                answer = row.isSo(camera);
+            };
+            {
+                const std::lock_guard lock(camera.handle);
+                ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+            }
+            EXPECT_TRUE(Soon([&] { return answer >= 0; }));
+        }
+        EXPECT_EQ(answer, 1);
+    }
+}
+
+// Also one that is asked for when the application is told of the last frame, stolen or lost.
+TEST(Capture, EachStealBringsItsFrame)
+{
+    constexpr uint32_t mode = VX_CM_SENSOR_RAW8;
+    const struct {
+        CaptureEvent event;
+        uint32_t stealsThen, stolen;
+    } cases[] = {
+        {CaptureEvent::Frame, 10, 10}, {CaptureEvent::Stolen, 9, 10}, {CaptureEvent::FrameError, 1, 1}};
+    for (const auto &[event, stealsThen, stolen] : cases) {
+        SCOPED_TRACE(static_cast<uint32_t>(event));
+        std::atomic<uint32_t> left = stealsThen;
+        CaptureCamera camera(FastRamp());
+        camera.AddImages(1, sensorWidth, sensorHeight);
+        camera.capture.SetScreen(mode);
+        if (event == CaptureEvent::FrameError) camera.images.LockImage(1); // the first steal fails
+        camera.onEvent = [&](CaptureEvent told) {
+            if (told != event || !left) return;
+            left--;
+            camera.images.UnlockImage(1);
+            camera.capture.Steal(mode, false);
+        };
+        ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+        if (event != CaptureEvent::Frame) camera.capture.Steal(mode, false);
+        EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::Stolen) == stolen; }));
+    }
+}
+
+TEST(Capture, AStealThatWaitsHasANewFrame)
+{
+    constexpr uint32_t mode = VX_CM_SENSOR_RAW8;
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(1, sensorWidth, sensorHeight);
+    camera.capture.SetScreen(mode);
+    camera.capture.SetLeastTimeout(60'000);
+    camera.onEvent = [](CaptureEvent told) { // leaves the application time to steal the next one
+        if (told == CaptureEvent::Stolen) std::this_thread::sleep_for(5ms);
+    };
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+    const auto number = [&] { return camera.images.Find(1)->frame.frameNumber; };
+    for (int round = 0; round < 10; round++) {
+        const uint32_t told = camera.CountOf(CaptureEvent::Stolen);
+        camera.capture.Steal(mode, false);
+        while (camera.CountOf(CaptureEvent::Stolen) == told) std::this_thread::yield();
+        const uint64_t before = number();
+        camera.capture.Steal(mode, true);
+        ASSERT_GT(number(), before);
+    }
+}
+
 TEST(Capture, TimeoutsFollowTheTiming)
 {
     constexpr uint32_t software = 7, rising = 0x10B;

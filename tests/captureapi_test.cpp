@@ -135,8 +135,9 @@ TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
     ASSERT_EQ(vx_AllocImageMem(fast, 752, 480, 24, &image, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(fast, image, id), 0);
     Watch(fast, VX_EVENT_FRAME);
-    for (uint32_t picture = 0; picture < 100; picture++) {
+    for (uint32_t picture = 0; picture < 300; picture++) {
         ASSERT_EQ(vx_FreezeVideo(fast, VX_DONT_WAIT), 0);
+        if (picture >= 100) { ASSERT_EQ(vx_SetFrameRate(fast, picture % 2 ? 100 : 200, nullptr), 0); }
         ASSERT_EQ(vx_SetImageAOI(fast, 0, 0, 320, picture % 2 ? 240 : 200), 0);
         ASSERT_EQ(Await(fast, VX_EVENT_FRAME), 0) << picture;
     }
@@ -296,4 +297,48 @@ TEST_F(CaptureApi, ACallbackSeesRawFramesAndMayCallBack)
     EXPECT_TRUE(seen.right);
     EXPECT_EQ(seen.waited, VX_ACCESS_DENIED);
     EXPECT_EQ(seen.stopped, VX_ACCESS_DENIED); // this very call of vx_CaptureVideo held the lock
+}
+
+// Each would wait for the other's callback to end.
+TEST_F(CaptureApi, CallbacksOfTwoCamerasMayChangeEachOther)
+{
+    struct Side {
+        uint32_t handle, other;
+        std::atomic<int> calls = 0, refused = 0, failed = 0;
+    } sides[2];
+    constexpr int calls = 30;
+    const auto meddle = [](void *user, VxRawFrame *, uint32_t *) {
+        auto &[handle, other, count, refused, failed] = *static_cast<Side *>(user);
+        const int call = count;
+        if (call >= calls) return 0;
+        const int code = call % 3 == 0   ? vx_SetImageAOI(other, 0, 0, 320, call % 2 ? 240 : 200)
+                         : call % 3 == 1 ? vx_StopLiveVideo(other, 0)
+                                         : vx_CaptureVideo(other, VX_DONT_WAIT);
+        refused += code == VX_ACCESS_DENIED;
+        failed += code && code != VX_ACCESS_DENIED && code != VX_CAPTURE_RUNNING;
+        count++;
+        return 0;
+    };
+    uint32_t fast = 3;
+    ASSERT_EQ(vx_InitCamera(&fast, nullptr), 0);
+    char *image;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(fast, 752, 480, 24, &image, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(fast, image, id), 0);
+    for (Side &side : sides) {
+        side.handle = &side == sides ? handle : fast;
+        side.other = &side == sides ? fast : handle;
+        VxCallback callback{1, meddle, &side, 0};
+        ASSERT_EQ(vx_Callback(side.handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    }
+    const auto areLive = [&] { // a callback may have stopped the one whose turn it is
+        for (const Side &side : sides) vx_CaptureVideo(side.handle, VX_DONT_WAIT);
+        return sides[0].calls >= calls && sides[1].calls >= calls;
+    };
+    EXPECT_TRUE(Soon(areLive));
+    EXPECT_EQ(sides[0].failed + sides[1].failed, 0);
+    EXPECT_GT(sides[0].refused + sides[1].refused, 0);
+    Watch(handle, VX_EVENT_FRAME);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(vx_ExitCamera(fast), 0);
 }

@@ -59,10 +59,15 @@ public:
     CDriver driver;
     ImageStore images;
     renderer::CEngine engine;
-    std::recursive_mutex handle; // as the application's calls hold it
+    std::recursive_mutex handle;               // as the application's calls hold it
+    std::function<void(CaptureEvent)> onEvent; // set before the capture begins
 
 private:
-    void OnCapture(CaptureEvent event, uint32_t) override { counts[static_cast<size_t>(event)]++; }
+    void OnCapture(CaptureEvent event, uint32_t) override
+    {
+        counts[static_cast<size_t>(event)]++;
+        if (onEvent) onEvent(event);
+    }
     void OnPicture(const Image &, uint32_t, const renderer::CameraStatistics &) noexcept override {}
     void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
     bool RunLocked(const TaskThread::Task &action)

@@ -4,6 +4,7 @@
 #include "core/log.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
+#include "xserver.h"
 #include <csignal>
 #include <random>
 #include <sys/wait.h>
@@ -45,6 +46,29 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
     EXPECT_EQ(vx_ExitCamera(byCameraId), 0);
     EXPECT_EQ(vx_ExitCamera(byCameraId), 1);
     EXPECT_EQ(vx_InitCamera(&taken, nullptr), 0);
+}
+
+TEST_F(Device, CanBeOpenedAgainWhenItsEndIsTold)
+{
+    Connect("[Camera1]\n");
+    XServer server;
+    void *window = XServer::Handle(server.OpenWindow(8, 8));
+    const auto byEvent = [&] { EXPECT_NE(Await(handle, VX_EVENT_FRAME, UINT32_MAX), 0); };
+    const auto byMessage = [&] { std::free(xcb_wait_for_event(server.connection)); };
+    int refused[2] = {};
+    for (int round = 0; round < 20; round++) {
+        const bool message = round % 2;
+        ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
+        Watch(handle, VX_EVENT_FRAME);
+        ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_CLOSED, message ? window : nullptr), 0);
+        const std::jthread closes([closed = handle] { EXPECT_EQ(vx_ExitCamera(closed), 0); });
+        message ? byMessage() : byEvent();
+        uint32_t next = 0;
+        refused[message] += vx_InitCamera(&next, nullptr) != 0;
+        vx_ExitCamera(next);
+    }
+    EXPECT_EQ(refused[0], 0) << "when a wait for an event ended";
+    EXPECT_EQ(refused[1], 0) << "at VX_MESSAGE_CLOSED";
 }
 
 using ThreadsDevice = Device;
@@ -215,16 +239,24 @@ TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("[Camera1]\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto sleeps = [this] { return vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK); };
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), VX_NO_IMAGE_MEMORY);
+    EXPECT_EQ(sleeps(), 1);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 1);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), VX_TRIGGER_SET);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    EXPECT_EQ(sleeps(), 1);
     EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), VX_IN_STANDBY);
     EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), VX_IN_STANDBY);
     uint32_t converter = 0;
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &converter, nullptr, nullptr), 0);
     EXPECT_EQ(converter, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 0);
+    EXPECT_EQ(sleeps(), 0);
 }
 
 TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)

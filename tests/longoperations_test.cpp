@@ -46,7 +46,7 @@ protected:
     {
         int result = -7;
         std::thread operation([&] { result = Run(); });
-        const auto hasBegun = [this] { return camera->images.Find(0).value_or(Image()).screen; };
+        const auto hasBegun = [this] { return camera->images.Find(0).value_or(Image()).own; };
         EXPECT_TRUE(Soon(hasBegun));
         action();
         operation.join();

@@ -96,6 +96,29 @@ TEST_F(Short, ACaptureBeginsThoughItsThreadGetsNoMemory)
     }
 }
 
+TEST_F(Short, ALongerRingFailsIfItEndsLivePictures)
+{
+    Connect("[Camera1]\nPace=free\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    char *memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 32, &memory, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+    for (const auto what : {Shortage::Threads, Shortage::Memory})
+        for (int nth = 1, struck = true; struck; nth++) {
+            ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+            int code = 0;
+            {
+                const Shortage shortage(what, 0, nth, true);
+                code = vx_AddSeqBuf(handle, id);
+                struck = shortage.HasStruck();
+            }
+            EXPECT_TRUE(code || vx_CaptureVideo(handle, VX_ASK)) << what << ", the " << nth << "th";
+            ASSERT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+        }
+}
+
 TEST_F(Short, ACameraComesBack)
 {
     Connect("[Camera1]\nPace=free\n");

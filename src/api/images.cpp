@@ -24,14 +24,16 @@ void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
     Require(std::ranges::count(camera.images.Sequence(), id) != 0, error::invalidChannel);
 }
 
-// A capture must not run while an image is taken out of its ring.
-void StopCapture(CDevice &camera)
+// For a change that takes images out of the ring. It ends the capture, but only if it isn't refused.
+template <class Change> void EndCaptureFor(CDevice &camera, Change change)
 {
-    if (camera.capture.IsCaptureRunning()) camera.capture.StopCapture();
+    const CCaptureEngine::Standstill standstill(camera.capture);
+    change();
+    if (camera.capture.GetWish() != CCaptureEngine::Wish::Nothing) camera.capture.StopCapture();
 }
 
 // The display's image can be read, but neither freed nor put into the ring.
-void CheckNotOnDisplay(const Image &image) { Require(!image.screen, error::imageLocked); }
+void CheckNotOnDisplay(const Image &image) { Require(!image.own, error::imageLocked); }
 
 char *AddressOf(CDevice &camera, int id)
 {
@@ -86,8 +88,7 @@ int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckNotOnDisplay(ImageOf(camera, memory, id));
-        StopCapture(camera);
-        camera.images.Free(id);
+        EndCaptureFor(camera, [&] { camera.images.Free(id); });
     });
 }
 
@@ -95,10 +96,11 @@ int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckNotOnDisplay(ImageOf(camera, memory, id));
-        StopCapture(camera);
-        camera.images.ClearSequence();
-        camera.images.AddToSequence(id);
-        camera.images.Rewind();
+        EndCaptureFor(camera, [&] {
+            camera.images.ClearSequence();
+            camera.images.AddToSequence(id);
+            camera.images.Rewind();
+        });
     });
 }
 
@@ -118,19 +120,17 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
         const auto image = camera.images.Find(id);
         Require(id >= 1 && image, error::unknownImage);
         CheckNotOnDisplay(*image);
-        const bool live = camera.capture.IsLiveRunning(), goesOn = camera.capture.StopForChange();
+        CCaptureEngine::Standstill standstill(camera.capture);
         camera.images.AddToSequence(id);
-        if (live) camera.images.Rewind(); // the image for an awaited picture stays the next one
-        if (goesOn) camera.capture.Continue();
+        if (camera.capture.IsLiveRunning()) camera.images.Rewind(); // else the next image stays the next one
+        ChangeOrUndo([&] { standstill.GoOn(); }, [&] { camera.images.RemoveNewest(); });
     });
 }
 
 int vx_ClearSeqBufs(uint32_t handle)
 {
-    return Call(__func__, handle, [](CDevice &camera) {
-        StopCapture(camera);
-        camera.images.ClearSequence();
-    });
+    return Call(__func__, handle,
+                [](CDevice &camera) { EndCaptureFor(camera, [&] { camera.images.ClearSequence(); }); });
 }
 
 int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory)

@@ -17,7 +17,7 @@ template <class Record> void Measure(CDevice &camera, Record &record, int id)
     Require(id != 0, error::noActiveImage);
     const ImageLock lock(camera.images, id);
     const Image image = camera.images.Find(id).value();
-    const uint32_t colorMode = image.screen ? ColorModeOf(image).value() : camera.capture.GetColorMode();
+    const uint32_t colorMode = image.own ? ColorModeOf(image).value() : camera.capture.GetColorMode();
     const double sharpness =
         camera.sharpnessMeter.Read(record.index, image, colorMode, CLibrary::Instance().parallel);
     record.sharpness = static_cast<decltype(record.sharpness)>(sharpness);

@@ -31,13 +31,10 @@ uint32_t GetProfiles(CDevice &camera) { return ReadPower(camera).supported & pro
 void SetProfile(CDevice &camera, uint32_t profile)
 {
     Require(std::has_single_bit(profile) && (profile & GetProfiles(camera)));
-    const bool live = camera.capture.IsLiveRunning();
-    camera.SetCameraStandby(true);
-    oslib::Sleep(100);
-    const auto written = CodeOf([&] { camera.driver.WriteAbility(ability::power, profile); });
-    camera.SetCameraStandby(false);
-    if (live) camera.capture.Continue();
-    Require(written == error::none, written);
+    camera.InStandby([&] {
+        oslib::Sleep(100);
+        camera.driver.WriteAbility(ability::power, profile);
+    });
 }
 
 constexpr Command powerCommands[] = {

@@ -64,13 +64,14 @@ std::shared_ptr<CDevice> CLibrary::Remove(int handle)
 
 CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handle])
 {
-    using namespace std::chrono_literals;
-    if (callbackDepth == 0)
-        slot.api.Take();
-    else
-        Require(slot.api.Take(100ms), error::accessDenied);
+    Require(slot.api.Take(InsideCallback::Patience()), error::accessDenied);
     device = CLibrary::Instance().GetDevice(handle);
 }
 
 InsideCallback::InsideCallback() { callbackDepth++; }
 InsideCallback::~InsideCallback() { callbackDepth--; }
+
+std::optional<std::chrono::milliseconds> InsideCallback::Patience()
+{
+    return callbackDepth ? std::optional(std::chrono::milliseconds(100)) : std::nullopt;
+}

@@ -64,10 +64,13 @@ private:
     std::shared_ptr<CDevice> device;
 };
 
-// While application code runs inside the library (callbacks), its thread must not wait for a handle's lock:
-// whoever holds that may be waiting for this very thread. Its calls give up after a moment with accessDenied.
+// While application code runs inside the library (callbacks), its thread must not wait for a handle's lock,
+// nor for the thread of another callback: whoever holds the one or runs the other may be waiting for this
+// very thread. Its calls give up after a moment with accessDenied.
 class InsideCallback {
 public:
     InsideCallback();
     ~InsideCallback();
+    // How long this thread may wait for another one; nothing: as long as it takes, as no callback runs.
+    static std::optional<std::chrono::milliseconds> Patience();
 };

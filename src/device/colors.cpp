@@ -169,5 +169,5 @@ void Colors::FollowCurve()
     // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.
     constexpr uint32_t both = VX_LUT_IN_CAMERA | VX_LUT_IN_CONVERSION;
     const bool moves = ((plan.state.word | curve.GetPlan().state.word) & both) == both;
-    moves ? camera.PauseLive(follow) : follow();
+    moves ? camera.AtStandstill(follow) : follow();
 }

@@ -125,10 +125,8 @@ void CDevice::SetUpSensor(bool starts)
 void CDevice::Close()
 {
     Require(!capture.IsFrameThread(), error::accessDenied); // it would wait for itself
-    capture.Interrupt();                                    // nobody waits for the driver to stop
-    Tell(VX_MESSAGE_CLOSED);
-    events.userEvents.Clear();
-    CodeOf([this] { capture.queue.Close(); }); // who waits for a picture would keep the camera open
+    capture.AwaitRest();
+    capture.Interrupt(); // nobody waits for the driver to stop
     tasks.Stop();
     capture.ExitCapture();
     display.Close();
@@ -142,6 +140,10 @@ void CDevice::Close()
     driver.Reconnect(nullptr);
     CCameraList::Instance().Leave(*this);
     CLibrary::Instance().Remove(handle);
+    // Who hears of it, or waited for something, may open the camera again at once.
+    Tell(VX_MESSAGE_CLOSED);
+    events.userEvents.Clear();
+    CodeOf([this] { capture.queue.Close(); });
 }
 
 CSensorBase &CDevice::Sensor() const
@@ -158,13 +160,40 @@ const sensor::BoardFacts &CDevice::GetBoardFacts() const
 
 void CDevice::SetCameraStandby(bool on)
 {
-    if (on && Sensor().HasStandby()) {
-        Sensor().CheckTrigger(VX_TRIGGER_OFF);
-        capture.StopCapture();
-        sequencer.SwitchOff();
-        capture.SetTriggerMode(VX_TRIGGER_OFF);
-    }
-    Sensor().SetCameraStandby(on);
+    if (!on) return Sensor().SetCameraStandby(false);
+    CheckStandby();
+    capture.StopCapture();
+    EnterStandby();
+}
+
+void CDevice::InStandby(const std::function<void()> &action)
+{
+    CheckStandby();
+    capture.EndSinglePicture();
+    const CCaptureEngine::Standstill standstill(capture);
+    EnterStandby();
+    const KEM_RETURN_CODE code = CodeOf(action);
+    Sensor().SetCameraStandby(false);
+    Require(code == error::none, code);
+}
+
+void CDevice::CheckStandby() const
+{
+    Require(Sensor().HasStandby(), error::notSupportedByCamera);
+    Sensor().CheckTrigger(VX_TRIGGER_OFF);
+}
+
+void CDevice::EnterStandby()
+{
+    sequencer.SwitchOff();
+    capture.SetTriggerMode(VX_TRIGGER_OFF);
+    Sensor().SetCameraStandby(true);
+}
+
+void CDevice::WakeFor(CCaptureEngine::Wish wish, uint32_t wait)
+{
+    capture.Check(wish, wait);
+    Sensor().SetCameraStandby(false);
 }
 
 devicedriver::DeviceStatus CDevice::GetStatus() const
@@ -197,7 +226,7 @@ void CDevice::FollowStatus()
     const sensor::BoardFacts facts = ReadLinkFacts();
     if (LinkOf(facts) == LinkOf(owner->Facts())) return;
     const Settings kept = GetSettings();
-    const sensor::Board::LivePause pause(*owner);
+    const CCaptureEngine::Standstill standstill(capture);
     SetUpWith(facts, kept);
 }
 
@@ -253,7 +282,7 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
     RememberTwins(cameras);
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) { return IsOwn(camera); });
     if (!lost && (here == cameras.end() || IsSilent())) Lose();
-    const auto isUnfinished = [&] { return here != cameras.end() && (lost || capture.continues); };
+    const auto isUnfinished = [&] { return here != cameras.end() && (lost || capture.IsStranded()); };
     if (isUnfinished()) CodeOf([&] { Return(*here); });
     if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { FollowHost(); });
     return isUnfinished();
@@ -275,24 +304,24 @@ void CDevice::Return(const CCameraList::Camera &camera)
     const CameraApiLock lock(handle);
     if (!Owns(lock)) return;
     const bool returns = lost;
-    if (returns)
-        ChangeOrUndo([&] { SetUpAt(camera); },
-                     [this] {
-                         capture.ExitCapture();
-                         driver.Close();
-                         capture.Interrupt(); // as long as it is lost nobody waits for a frame
-                     });
-    lost = false;
-    if (capture.continues)
-        capture.Continue();
-    else if (returns)
-        capture.StopCapture(); // which lets a trigger in that waited for it
+    {
+        const CCaptureEngine::Standstill standstill(capture); // a live picture goes on behind it
+        if (returns)
+            ChangeOrUndo([&] { SetUpAt(camera); },
+                         [this] {
+                             capture.ExitCapture();
+                             driver.Close();
+                             capture.Interrupt(); // as long as it is lost nobody waits for a frame
+                         });
+        lost = false;
+        capture.LetTriggerIn();
+    }
     if (returns) Tell(VX_MESSAGE_RETURNED);
 }
 
 void CDevice::SetUpAt(const CCameraList::Camera &place)
 {
-    capture.continues = capture.IsLiveRunning();
+    capture.EndSinglePicture();
     const Settings kept = GetOwnSettings();
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(place.deviceIndex));
@@ -379,10 +408,11 @@ uint32_t CDevice::LensPlace() const
 
 bool CDevice::RunLocked(const TaskThread::Task &action)
 {
-    InsideCallback briefly;
-    return CodeOf([&] {
-               CameraApiLock lock(handle);
-               Require(Owns(lock), error::invalidHandle);
-               CodeOf(action);
-           }) != error::accessDenied;
+    std::optional<CameraApiLock> lock;
+    const KEM_RETURN_CODE code = CodeOf([&] {
+        const InsideCallback briefly;
+        lock.emplace(handle);
+    });
+    if (lock && Owns(*lock)) CodeOf(action);
+    return code != error::accessDenied;
 }

@@ -40,6 +40,8 @@ public:
     CSensorBase &Sensor() const;
     // Standby ends a capture and switches sequencer and trigger off. The next capture wakes the camera, too.
     void SetCameraStandby(bool on);
+    // Wakes the camera behind the action; then a live picture goes on.
+    void InStandby(const std::function<void()> &action);
     uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
@@ -83,13 +85,16 @@ public:
     // Fails whole or not at all. A part that has its settings already is left alone; another colour mode is
     // refused as by Colors::SetMode.
     void Apply(Settings next);
-    // Applies what a reset or a loaded set brings. Sequencer and capture end; a live picture begins anew.
+    // Applies what a reset or a loaded set brings. The sequencer and a single picture end; a live one goes
+    // on.
     void Replace(Settings next);
     // For a camera that loads settings by itself. `load` makes it do so and edits the settings that the
     // library knows; those of the sensor are read back.
     void TakeOver(const std::function<void(Settings &)> &load);
-    // A capture ends for the action, and a live picture goes on behind it.
-    void PauseLive(const std::function<void()> &action);
+    // Nothing is captured during the action. What the application has asked for goes on behind it.
+    void AtStandstill(const std::function<void()> &action);
+    // For a new capture: checks it, and wakes the camera if it isn't refused.
+    void WakeFor(CCaptureEngine::Wish wish, uint32_t wait);
     // For a long operation that needs the whole camera: it may set and capture what it likes. Afterwards the
     // settings are as it has left `next`, which begins as they were, and what was captured goes on. After a
     // failure all is as before, also if the camera was unplugged meanwhile: then as soon as it is back.
@@ -123,6 +128,8 @@ public:
 private:
     explicit CDevice(const CCameraList::Camera &camera);
     int Register();
+    void CheckStandby() const;
+    void EnterStandby();
     bool Owns(const CameraApiLock &lock) const;            // the handle is still this camera's
     bool IsAlike(const CCameraList::Camera &camera) const; // has this camera's technology and serial number
     bool IsOwn(const CCameraList::Camera &camera) const;

@@ -217,15 +217,16 @@ void CaptureControl::Suspend()
     suspensions++;
 }
 
-void CaptureControl::Resume()
+bool CaptureControl::Resume()
 {
     {
         std::lock_guard lock(mutex);
         suspensions = std::max(suspensions - 1, 0); // a new set-up may lie between suspend and resume
-        if (suspensions > 0 || state != Suspended) return;
+        if (suspensions > 0 || state != Suspended) return false;
     }
     Push();
     Request(capture::resume);
+    return true;
 }
 
 uint32_t CaptureControl::Request(uint32_t code, bool single)
@@ -263,7 +264,6 @@ void CaptureControl::Follow(const CaptureRequest &request)
         state = Stopped;
     else
         Fail(error::unspecified);
-    if (request.code == capture::start) singleFrame = request.single;
 }
 
 void CaptureControl::OnRequestComplete(uint32_t number)
@@ -286,7 +286,6 @@ void CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
         // A single capture that ends by itself runs until its frame is delivered: see OnRequestComplete.
         if (single && code == capture::stop && number == handled) return;
         handled = number;
-        singleFrame = single;
         state = StateAfter(code, number);
     }
     changed.notify_all();
@@ -310,12 +309,11 @@ bool CaptureControl::IsRunning() const
     return state == Running;
 }
 
-// A live capture that could not be resumed, for instance because the camera went, counts as live: it goes on
-// when the camera is back.
-bool CaptureControl::IsLive() const
+// So is a capture that could not be resumed, for instance because the camera went.
+bool CaptureControl::IsIdle() const
 {
     std::lock_guard lock(mutex);
-    return !singleFrame && (state == Running || (state == Suspended && suspensions == 0));
+    return state == Stopped || (state == Suspended && suspensions == 0);
 }
 
 uint32_t CaptureControl::TriggerCode() const

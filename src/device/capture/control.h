@@ -51,15 +51,15 @@ public:
     void SetTimeouts(const Timeouts &timeouts);
     void ApplyPendingTimeouts();
 
-    uint32_t Start(bool single); // gives the number that the frames of this request carry
-    bool Stop();                 // false: nothing ran
-    void Suspend();              // until Resume; pairs of the two nest
-    void Resume();
+    uint32_t Start(bool single);             // gives the number that the frames of this request carry
+    bool Stop();                             // false: nothing ran
+    void Suspend();                          // until Resume; pairs of the two nest
+    bool Resume();                           // false: nothing ran before, or other pairs still hold it
     void OnRequestComplete(uint32_t number); // nothing more comes for this request
 
     bool IsInterrupted() const;
     bool IsRunning() const;
-    bool IsLive() const;
+    bool IsIdle() const;          // no frames come, and none will behind a Resume
     uint32_t TriggerCode() const; // 0: no trigger
     oslib::CEvent &BufferEvent() const { return *bufferEvent; }
 
@@ -85,7 +85,6 @@ private:
     enum State { Stopped, Running, Suspended } state = Stopped;
     // The state that a request leads to, by its code and number.
     State StateAfter(uint32_t code, uint32_t number) const;
-    bool singleFrame = false;
     uint32_t sent = 0, handled = 0, complete = 0; // numbers of requests
     int suspensions = 0;
     bool interrupted = false;

@@ -86,68 +86,84 @@ void CCaptureEngine::Interrupt() noexcept
 
 // ---- Requests
 
-void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &after)
+bool CCaptureEngine::IsWanted() const
 {
-    Require(wait >= 0 && uint32_t(wait) <= longestWait);
-    // A running capture gives way once it has brought a frame, or if a change has begun it anew.
-    Require(!control.IsRunning() || begunAnew || frames.HasFrameSince(request), error::captureRunning);
+    return asked.wish == Wish::Live || (asked.wish == Wish::Single && !frames.HasFrameSince(asked.request));
+}
+
+void CCaptureEngine::Check(Wish next, uint32_t wait) const
+{
+    Require(wait <= longestWait);
+    Require(!control.IsInterrupted(), error::noCamera);
+    Require(initialized, error::unspecified);
+    Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
+    // A single picture ends a running capture that has brought a frame. Who asks anew behind a change isn't
+    // refused either.
+    const bool single = next == Wish::Single, again = asked.wish == Wish::Single && asked.begunAnew;
+    Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
+            error::captureRunning);
+    const uint32_t mode = GetChosenTrigger().mode;
+    Require(single || !mode || (mode & VX_TRIGGER_LIVE && facts.triggeredLive), error::triggerActive);
     CheckImage();
-    EndForGood();
-    if (cameraImages.AreKept()) wait = noWait;
-    steps = {before, after};
-    BeginSingle(static_cast<uint32_t>(wait));
-    if (wait == noWait) return;
-    const auto code = Await(static_cast<uint32_t>(wait));
+}
+
+void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &after)
+{
+    Check(Wish::Single, wait);
+    const auto code = Take({.wish = Wish::Single, .steps = {before, after}}, wait);
     if (code == error::timeout) CodeOf([this] { StopCapture(); });
     Require(code == error::none, code);
 }
 
-void CCaptureEngine::BeginSingle(uint32_t wait)
+void CCaptureEngine::CaptureVideo(uint32_t wait)
 {
-    const auto &[before, after] = steps;
-    if (before) before();
-    Begin(wait, true);
-    if (after) ChangeOrUndo(after, [this] { StopCapture(); });
-}
-
-void CCaptureEngine::CaptureVideo(uint32_t wait, bool anew)
-{
-    Require(wait <= longestWait);
-    Require(!control.IsRunning() || begunAnew, error::captureRunning);
-    if (anew) EndForGood();
-    const bool live = trigger.mode & VX_TRIGGER_LIVE;
-    Require(!IsTriggerModeSet() || (live && facts.triggeredLive), error::triggerActive);
-    if (anew && !lent) {
-        CheckImage();
-        images.Rewind();
-    }
-    flash.FitTrigger();
-    if (cameraImages.AreKept()) wait = noWait;
-    Begin(wait, false);
-    if (wait == noWait) return;
-    const auto code = Await(wait);
+    Check(Wish::Live, wait);
+    const auto code = Take({.wish = Wish::Live}, wait);
     frames.reportsErrors = true; // nobody waits for the frames that follow
     Require(code != error::timeout, code);
 }
 
-void CCaptureEngine::Begin(uint32_t wait, bool single)
+// Ends what was asked for before, and begins this. Returns how the first frame has ended, after a wait for
+// it.
+KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
+{
+    frames.AwaitRest();
+    End();
+    if (next.wish == Wish::Live && !lent) images.Rewind();
+    if (cameraImages.AreKept()) wait = noWait;
+    asked = next;
+    ChangeOrUndo([&] { asked.request = Begin(wait); }, [this] { StopCapture(); });
+    return wait == noWait ? error::none : Await(asked.request, wait);
+}
+
+// Returns the number of the request.
+uint32_t CCaptureEngine::Begin(uint32_t wait)
 {
     Require(!control.IsInterrupted(), error::noCamera);
-    Require(initialized, error::unspecified);
-    Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
-    if (control.Stop()) frames.Discard(); // a single frame that has come is still delivered
-    if (!laidOut) LayOut();               // memory was short for a change, and for its undoing
+    if (const Step &before = asked.steps.first) before();
+    const bool single = asked.wish == Wish::Single;
+    if (!single) flash.FitTrigger();
+    if (control.Stop()) frames.Discard();
+    if (!laidOut) LayOut(); // memory was short for a change, and for its undoing
     pool.Use();
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
-    forced = false;
-    request = control.Start(single);
-    continues = begunAnew = awaited = false;
+    const uint32_t request = control.Start(single);
+    ChangeOrUndo([this] { StartFrame(); }, [this] { Halt(); });
+    return request;
+}
+
+// A camera that stands still loses what starts its frame. So the photograph of a module is taken again, and a
+// trigger by hand is repeated if its frame hasn't come.
+void CCaptureEngine::StartFrame()
+{
+    if (const Step &after = asked.steps.second) after();
+    if (frames.AwaitsTriggered()) CodeOf([this] { SendTrigger(); }); // fails where frames come by themselves
 }
 
 // The caller's wait is in steps of 10 ms. We measure it in steps of 100 ms, and wait one step longer.
-KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
+KEM_RETURN_CODE CCaptureEngine::Await(uint32_t request, uint32_t wait)
 {
     if (wait == waitForever) return frames.WaitFor(request, {});
     return frames.WaitFor(request, std::chrono::milliseconds(100) * ((uint64_t(wait) + 1) / 10 + 1));
@@ -156,35 +172,85 @@ KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
 void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 {
     Require(!wait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
-    frames.AskToSteal(colorMode);
+    const uint32_t wish = frames.AskToSteal(colorMode);
     if (!wait) return;
-    const auto code = frames.WaitForStolen(std::chrono::milliseconds(control.Configuration().frameTimeout));
+    const auto code =
+        frames.WaitForStolen(wish, std::chrono::milliseconds(control.Configuration().frameTimeout));
     Require(code == error::none, code);
 }
 
 // If chip or driver refuse a trigger that has waited for this stop, the next capture tells of it.
 void CCaptureEngine::StopCapture()
 {
-    continues = awaited = false;
+    frames.AwaitRest();
+    asked = {};
     Halt();
-    CodeOf([this] { EndForGood(); });
+    CodeOf([this] { End(); });
+}
+
+void CCaptureEngine::EndSinglePicture()
+{
+    if (asked.wish == Wish::Single) StopCapture();
+}
+
+// Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger, and a trigger
+// that waited for its end comes into force.
+void CCaptureEngine::End()
+{
+    asked = {};
+    stranded = false;
+    frames.ForgetWishes();
+    if (!waiting || control.IsInterrupted()) return;
+    Halt();
+    SwitchTrigger(*waiting);
 }
 
 void CCaptureEngine::Halt()
 {
     Require(initialized || control.IsInterrupted(), error::unspecified);
+    frames.AwaitRest();
     control.Stop();
     frames.Discard();
 }
 
-void CCaptureEngine::ResumeCapture() noexcept
+// ---- Standstills
+
+void CCaptureEngine::BeginStandstill()
 {
-    CodeOf([this] { control.Resume(); });
+    standstills++;
+    ChangeOrUndo(
+        [this] {
+            if (control.IsRunning()) Halt();
+        },
+        [this] { EndStandstill(); });
 }
 
-void CCaptureEngine::ResumeStalled()
+void CCaptureEngine::EndStandstill() noexcept
 {
-    if (control.IsLive() && !control.IsRunning()) control.Resume();
+    standstills--;
+    stranded = CodeOf([this] { GoOn(false); }) != error::none;
+}
+
+void CCaptureEngine::GoOn(bool atStandstill)
+{
+    if (standstills > atStandstill || !control.IsIdle() || !IsWanted()) return;
+    if (asked.wish == Wish::Single && frames.HasUndelivered())
+        return; // it has come while frames were suspended
+    Begin(noWait);
+    asked.begunAnew = true;
+}
+
+void CCaptureEngine::SuspendCapture()
+{
+    control.Suspend();
+    if (frames.AwaitsTriggered() && frames.HasUndelivered()) frames.ExpectTriggered(false);
+}
+
+void CCaptureEngine::ResumeCapture() noexcept
+{
+    CodeOf([this] {
+        if (control.Resume()) StartFrame();
+    });
 }
 
 void CCaptureEngine::CheckImage() const
@@ -202,58 +268,23 @@ void CCaptureEngine::CheckImage() const
 void CCaptureEngine::RestartLive()
 {
     restarting = false;
-    if (control.IsLive() && StopForChange()) Continue();
-}
-
-bool CCaptureEngine::StopForChange()
-{
-    const bool live = control.IsLive();
-    if (!live && !control.IsRunning()) return false;
-    Require(!control.IsInterrupted(), error::noCamera);
-    Halt();
-    pausing |= live;
-    awaited = !live && !frames.HasFrameSince(request);
-    return live || awaited;
-}
-
-void CCaptureEngine::BeginAgain()
-{
-    if (!awaited) {
-        CaptureVideo(noWait, false);
-        pausing = false;
-        return;
-    }
-    const bool triggered = forced;
-    BeginSingle(noWait);
-    begunAnew = true;
-    if (triggered) CodeOf([this] { ForceTrigger(); }); // fails where frames now come by themselves
-}
-
-void CCaptureEngine::Continue() noexcept
-{
-    const bool live = !awaited;
-    const KEM_RETURN_CODE code = CodeOf([this] { BeginAgain(); });
-    const bool gone = code == error::noCamera || (code != error::none && control.IsInterrupted());
-    continues = continues || (live && gone); // it may have gone during the pause
-    pausing = false;
-    if (code != error::none && !continues) CodeOf([this] { EndForGood(); });
+    if (IsLiveRunning()) Standstill{*this};
 }
 
 void CCaptureEngine::Lend(const std::function<void()> &operation)
 {
     const Trigger inForce = trigger;
-    const auto former = std::tuple(waiting, steps, pausing, awaited, bool(forced));
-    const VxCaptureErrors errors = GetCaptureStatus();
+    const FrameThread::Account account = frames.Exchange({});
+    const auto own =
+        std::tuple(std::exchange(asked, {}), std::exchange(waiting, {}), std::exchange(standstills, 0));
     const auto end = [&] {
         CodeOf([this] { Halt(); });
         PutInForce(inForce);
-        std::tie(waiting, steps, pausing, awaited, forced) = former;
-        frames.SetStatus(errors);
+        std::tie(asked, waiting, standstills) = own;
+        frames.Exchange(account);
         lent = false;
         CodeOf([this] { LayOut(); });
     };
-    waiting.reset();
-    pausing = awaited = false;
     lent = true;
     ChangeOrUndo(
         [&] {
@@ -356,11 +387,11 @@ uint32_t CCaptureEngine::TargetColorMode() const
     return decoded ? uint32_t{VX_CM_BGRA8_PACKED} : picture.colorMode;
 }
 
-void CCaptureEngine::FitScreen()
+void CCaptureEngine::FitOwnImage()
 {
-    if (!lent && !picture.screen) return images.RemoveScreen();
-    images.SetScreen(picture.area.Width(), picture.area.Height(),
-                     8 * formats::LayoutOf(TargetColorMode()).Bytes());
+    if (!lent && !picture.screen) return images.RemoveOwn();
+    images.SetOwn(picture.area.Width(), picture.area.Height(),
+                  8 * formats::LayoutOf(TargetColorMode()).Bytes());
 }
 
 template <class Setting> void CCaptureEngine::Change(Setting &setting, const Setting &next)
@@ -396,7 +427,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.offset = facts.frames.extraLines * pool.Pitch() +
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
-    delivery.onScreen = lent || picture.screen;
+    delivery.toOwnImage = lent || picture.screen;
     delivery.lent = lent;
     delivery.tellsPixelType = facts.IsBehindSdk();
     delivery.trailer = facts.fullRateLink;
@@ -429,7 +460,7 @@ void CCaptureEngine::LayOut()
         cameraImages.Clear(); // images in the camera were taken for the old slots
         pool.LayOut(plan);
     }
-    FitScreen();
+    FitOwnImage();
     DescribeFrames(frames.delivery);
     control.Configure([&](CaptureConfiguration &next) {
         auto &geometry = next.geometry;

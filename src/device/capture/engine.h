@@ -29,7 +29,8 @@ public:
     void ExitCapture() noexcept;
     // Whether the caller is on the frame thread, as in a callback of the application.
     bool IsFrameThread() const { return frames.IsThisThread(); }
-    void Interrupt() noexcept; // the camera went: every wait ends with a time-out. Any thread
+    void AwaitRest() { frames.AwaitRest(); } // before a step that ends deliveries
+    void Interrupt() noexcept;               // the camera went: every wait ends with a time-out. Any thread
     const CaptureFacts &Facts() const { return facts; }
     // While an object of this class lives, waits for a frame time out at once; capture goes on. Any thread.
     class NoWaiting {
@@ -42,42 +43,59 @@ public:
         CapEng::FrameThread &frames;
     };
 
+    // What the application has asked for. It lasts until the application ends it: changes, long operations
+    // and a camera that is away only keep it waiting. A single picture also ends when it has come.
+    enum class Wish { Nothing, Single, Live };
     // FreezeVideo takes one frame, CaptureVideo live frames until StopCapture. With a wait they return when
     // the first frame is there. Neither waits for an image that stays in the camera. A module ends its last
-    // photograph in the first step, before the request, and takes a new one in the second, after it.
+    // photograph in the first step, before each request for the frame, and takes a new one in the second,
+    // after it.
     using Step = std::function<void()>;
-    void FreezeVideo(int32_t wait, const Step &before = {}, const Step &after = {});
-    void CaptureVideo(uint32_t wait) { CaptureVideo(wait, true); }
-    // For changes during which no capture may run. True: the picture is live, or a single one that hasn't
-    // come yet, and BeginAgain or Continue has to follow. Fails while the camera is gone; live capture
-    // continues when it is back.
-    bool StopForChange();
-    void BeginAgain(); // with the next image of the ring
-    // As BeginAgain. After a failure the capture has ended, but a live picture goes on when a camera that
-    // went is back.
-    void Continue() noexcept;
-    // For a long operation that captures for itself, between StopForChange and BeginAgain. Its frames go into
-    // an image of the library's own, and nobody else hears of them. It may also choose another trigger: the
-    // old one comes back.
+    void FreezeVideo(uint32_t wait, const Step &before = {}, const Step &after = {});
+    void CaptureVideo(uint32_t wait);
+    void Check(Wish next, uint32_t wait) const; // refuses what these two would refuse
+    void StopCapture();                         // afterwards no frame is delivered any more
+    void EndSinglePicture();                    // a live one goes on
+
+    // While one lives, no frames come, so that what they are can change. Behind the last one, what the
+    // application has asked for goes on, with the next image of the ring.
+    class Standstill {
+    public:
+        explicit Standstill(CCaptureEngine &capture) : capture(capture) { capture.BeginStandstill(); }
+        ~Standstill() { capture.EndStandstill(); }
+        Standstill(const Standstill &) = delete;
+        // The last step of a change: the destructor can't tell of a failure.
+        void GoOn() { capture.GoOn(true); }
+
+    private:
+        CCaptureEngine &capture;
+    };
+    void BeginStandstill();
+    void EndStandstill() noexcept;
+    // Begins what the application has asked for, unless it runs, or something else keeps it waiting than the
+    // caller's own standstill.
+    void GoOn(bool atStandstill);
+    // What was asked for could not go on. Any thread
+    bool IsStranded() const { return stranded; }
+
+    // For a long operation that captures for itself, at a standstill. Its frames go into an image of the
+    // library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
+    // back.
     void Lend(const std::function<void()> &operation);
     // For such an operation, before each wait: fails when the camera went, or is about to be closed.
     void CheckPatience() const;
-    void StopCapture(); // afterwards no frame is delivered any more
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
-    // reprogrammed. Pairs of the two nest.
-    void SuspendCapture() { control.Suspend(); }
+    // reprogrammed. Pairs of the two nest. If frames can't be resumed, GoOn begins them anew.
+    void SuspendCapture();
     void ResumeCapture() noexcept;
-    // Resumes a live picture that ResumeCapture could not resume. This time a failure is told.
-    void ResumeStalled();
     bool IsCaptureRunning() const { return control.IsRunning(); }
     size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
-    bool IsLiveRunning() const { return continues || control.IsLive(); }
-    // The camera was unplugged during live capture, which goes on when it is back, unless stopped before.
-    std::atomic<bool> continues = false;
+    Wish GetWish() const { return asked.wish; }
+    bool IsLiveRunning() const { return asked.wish == Wish::Live; }
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // by the last two frames
-    VxCaptureErrors GetCaptureStatus() const { return frames.GetStatus(); }
-    void ResetCaptureStatus() { frames.SetStatus({}); }
+    VxCaptureErrors GetCaptureStatus() const { return frames.GetErrors(); }
+    void ResetCaptureStatus() { frames.ResetErrors(); }
 
     // Only the area's place can change while capture runs.
     void SetPicture(const formats::Picture &next);
@@ -93,8 +111,8 @@ public:
     // While frames go into the display's image: converts the next one into the ring's first free image, too.
     void Steal(uint32_t colorMode, bool wait);
 
-    // The trigger as applications set it. A live picture keeps the trigger that it began with: another one
-    // waits until the live picture has ended for good. A pause, or a camera that is away, doesn't end it.
+    // The trigger as applications set it. What they have asked for keeps the trigger that it began with:
+    // another one waits until that has ended.
     struct Trigger {
         uint32_t mode = VX_TRIGGER_OFF;      // a VX_TRIGGER_... kind, with or without VX_TRIGGER_LIVE
         std::optional<uint32_t> frames = {}; // that one trigger starts; none: the mode's least
@@ -117,6 +135,9 @@ public:
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread
+    // Lets a trigger in that has waited for a single picture, if that has come. Each call of the application
+    // begins with it.
+    void LetTriggerIn();
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
@@ -181,6 +202,13 @@ private:
     void RestartLive();
     void Connect();
 
+    struct Asked {
+        Wish wish = Wish::Nothing;
+        std::pair<Step, Step> steps = {}; // before and after each request for a single picture
+        uint32_t request = 0;             // the first one for it
+        bool begunAnew = false;           // since then, so the application may ask for the picture again
+    };
+
     // Its area is empty until the first set-up, which takes the whole sensor.
     struct Picture : formats::Picture {
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
@@ -195,17 +223,19 @@ private:
     void PutInForce(const Trigger &next);
     void SwitchTrigger(Trigger next);
     void ChooseTrigger(const Trigger &next);
-    void EndForGood();
+    void SendTrigger();
+    bool IsWanted() const;
+    void End();
     void Halt();
-    void CaptureVideo(uint32_t wait, bool anew);
-    void Begin(uint32_t wait, bool single);
-    void BeginSingle(uint32_t wait);
-    KEM_RETURN_CODE Await(uint32_t wait);
+    KEM_RETURN_CODE Take(const Asked &next, uint32_t wait);
+    uint32_t Begin(uint32_t wait);
+    void StartFrame();
+    KEM_RETURN_CODE Await(uint32_t request, uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
     CImgMemPool::Plan PlanMemory() const;
     uint32_t TargetColorMode() const;
-    void FitScreen();
+    void FitOwnImage();
     void DescribeFrames(CapEng::FrameThread::Delivery &delivery) const;
     void LayOut();
     // Sets the picture, or the room for it, and lays the slots out anew. After a failure all is as before.
@@ -220,15 +250,13 @@ private:
     bool laidOut = false; // the slots and all who use them fit the picture
     Picture picture;
     std::optional<Room> room; // none until the first set-up has read it from the settings
-    uint32_t request = 0;     // number of the last start
     CapEng::TimeoutRules rules;
     Trigger trigger;                // the one in force
-    std::optional<Trigger> waiting; // the chosen trigger, until the live picture has ended
-    bool pausing = false;           // the live picture stands still for a change
-    bool awaited = false;           // a single picture, too
-    bool begunAnew = false;         // it is on its way again
-    bool lent = false;              // to a long operation
-    std::pair<Step, Step> steps;    // before and after the request for the last single picture
+    std::optional<Trigger> waiting; // the chosen trigger, until what was asked for has ended
+    Asked asked;
+    int standstills = 0;
+    std::atomic<bool> stranded = false;
+    bool lent = false; // to a long operation
 
 public:
     ImageQueue queue; // delivered images that wait for the application
@@ -243,7 +271,6 @@ private:
     CapEng::FrameThread frames;
 
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
-    std::atomic<bool> forced = false;          // by ForceTrigger: a capture that is begun anew gets it again
     // The driver wants live capture restarted, and a task for it is under way.
     std::atomic<bool> restarting = false;
 };

@@ -84,9 +84,16 @@ void FrameThread::Stop() noexcept
     threadId = std::thread::id();
 }
 
-FrameThread::Rest::Rest(FrameThread &frames) : frames(frames)
+void FrameThread::AwaitRest()
+{
+    const auto limit = InsideCallback::Patience();
+    Require(!limit || IsThisThread() || parking.WaitUntilResting(*limit), error::accessDenied);
+}
+
+FrameThread::Rest::Rest(FrameThread &frames, bool awaited) : frames(frames)
 {
     Require(!frames.IsThisThread(), error::accessDenied);
+    if (!awaited) frames.AwaitRest();
     reclaiming = std::unique_lock(frames.reclaiming);
     frames.parking.Hold();
 }
@@ -135,22 +142,24 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
         return kept ? OnImageKept(record) : OnFailure(record);
     }
     if (!last && backlogLimit && pool.CompletedCount() > backlogLimit) {
+        Arrive(record.request);
         CodeOf([&] { pool.GiveBack(completion); });
         Tell(CaptureEvent::BacklogLimit);
         return;
     }
     Outcome outcome;
     if (const auto code = CodeOf([&] { outcome = Deliver(completion); }))
-        outcome = {.code = code, .errorClass = VX_LOST_NOT_CONVERTED, .stolen = code};
+        outcome = {.code = code, .errorClass = VX_LOST_NOT_CONVERTED};
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
     CodeOf([&] { Announce(outcome); });
-    if (outcome.stolen) EndStealing(*outcome.stolen);
+    if (outcome.stolen == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
     Publish(record.request, outcome.code); // comes last, so that those who waited find everything done
 }
 
 void FrameThread::OnImageKept(const CompletionRecord &record)
 {
+    Arrive(record.request);
     Publish(record.request, error::none);
     if (record.notice.completes) events.OnCapture(CaptureEvent::ImagesKept, 0);
 }
@@ -165,9 +174,10 @@ void FrameThread::OnFailure(const CompletionRecord &record)
     // A refused request is reported once, and not at all after the capture was stopped.
     const bool news = errorClass != requestRefused ||
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
+    const bool ends = failed || record.status & framestatus::requestComplete;
+    if (ends || detail) Arrive(record.request);
     if (news && (failed || detail)) CodeOf([&] { OnFrameLost(errorClass, detail); });
-    if (failed || record.status & framestatus::requestComplete)
-        Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
+    if (ends) Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }
 
 FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &completion)
@@ -180,7 +190,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
         previous = current;
         current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
                    information.startUs, information.endUs};
-        arrived = completion.record.request;
+        account.arrived = completion.record.request;
+        account.triggered = false;
     }
     // If this fails because the camera has just gone, the frame is still delivered.
     CodeOf([this] { control.ApplyPendingTimeouts(); });
@@ -210,9 +221,9 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (!delivery.lent)
         events.OnPicture(image, information.conversionFlags & ~mistaken, StatisticsOf(information));
 
-    Outcome outcome{.image = delivery.onScreen ? 0 : image.id};
+    Outcome outcome{.image = delivery.toOwnImage ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
-    if (delivery.onScreen && !delivery.lent) outcome.stolen = Steal(slot, information);
+    if (delivery.toOwnImage && !delivery.lent) outcome.stolen = Steal(slot, information);
     if (const auto code = outcome.stolen.value_or(error::none))
         outcome.errorClass = code == error::allImagesInUse ? VX_LOST_NO_IMAGE : VX_LOST_NOT_CONVERTED;
     if (damaged) {
@@ -313,20 +324,21 @@ void FrameThread::Announce(const Outcome &outcome)
 {
     if (outcome.image) queue.Push(outcome.image);
     if (outcome.code == error::none) Tell(CaptureEvent::Frame);
-    const bool lost = outcome.code != error::none || outcome.errorClass;
-    if (lost && reportsErrors) {
-        Tell(CaptureEvent::CaptureError, outcome.errorClass);
-        OnFrameLost(outcome.errorClass, 0);
-    } else if (lost) {
-        RecordCaptureError(outcome.errorClass, 0);
+    if (outcome.code != error::none || outcome.errorClass) {
+        if (reportsErrors)
+            OnFrameLost(outcome.errorClass, 0, true);
+        else
+            RecordCaptureError(outcome.errorClass, 0);
     }
     if (outcome.ringComplete) events.OnCapture(CaptureEvent::SequenceComplete, 0);
 }
 
-void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail)
+// An event comes when what it tells of can be seen.
+void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail, bool here)
 {
     RecordCaptureError(errorClass, detail);
     if (errorClass != VX_LOST_CHECKSUM && !delivery.lent) queue.Push(0);
+    if (here) Tell(CaptureEvent::CaptureError, errorClass);
     Tell(CaptureEvent::FrameError);
 }
 
@@ -343,15 +355,29 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
             request = ofRequest;
             result = code;
         }
-        arrived = ofRequest;
     }
     published.notify_all();
+}
+
+void FrameThread::Arrive(uint32_t ofRequest)
+{
+    std::lock_guard lock(mutex);
+    account.arrived = ofRequest;
+    account.triggered = false;
+}
+
+bool FrameThread::HasUndelivered()
+{
+    std::optional<Rest> rest;
+    if (!IsThisThread()) rest.emplace(*this);
+    CodeOf([this] { pool.Fetch(); });
+    return pool.HasCompleted();
 }
 
 void FrameThread::Discard()
 {
     std::optional<Rest> rest;
-    if (!IsThisThread()) rest.emplace(*this);
+    if (!IsThisThread()) rest.emplace(*this, true);
     CodeOf([this] {
         pool.Fetch();
         while (const auto completion = pool.Take()) {
@@ -380,40 +406,67 @@ KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono:
     return request == wanted ? result : waitEnded ? error::none : error::timeout;
 }
 
-void FrameThread::AskToSteal(uint32_t colorMode)
+uint32_t FrameThread::AskToSteal(uint32_t colorMode)
 {
     std::lock_guard lock(mutex);
-    stealing = colorMode;
+    account.stealing = colorMode;
+    return ++lastSteal;
 }
 
+// The application may ask for the next frame as soon as it sees this one, so its wish is taken out first.
 std::optional<KEM_RETURN_CODE> FrameThread::Steal(const CImgMemPool::Slot &slot,
                                                   const ImageInformation &information)
 {
     std::unique_lock lock(mutex);
-    const auto colorMode = stealing;
+    const auto colorMode = std::exchange(account.stealing, std::nullopt);
+    const uint32_t wish = lastSteal;
     lock.unlock();
     if (!colorMode) return {};
-    auto target = images.FirstFree();
-    if (!target) return error::allImagesInUse;
-    return CodeOf([&] { Fill(slot, information, **target, *colorMode); });
-}
-
-void FrameThread::EndStealing(KEM_RETURN_CODE code)
-{
-    if (code == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
-    {
-        std::lock_guard lock(mutex);
-        stealing.reset();
-        stolen = code;
-    }
+    const KEM_RETURN_CODE code = CodeOf([&] {
+        auto target = images.FirstFree();
+        Require(target.has_value(), error::allImagesInUse);
+        Fill(slot, information, **target, *colorMode);
+    });
+    lock.lock();
+    endedSteal = wish;
+    stolen = code;
+    lock.unlock();
     published.notify_all();
+    return code;
 }
 
-KEM_RETURN_CODE FrameThread::WaitForStolen(std::chrono::milliseconds limit)
+KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t wish, std::chrono::milliseconds limit)
 {
     std::unique_lock lock(mutex);
-    published.wait_for(lock, limit, [this] { return !stealing || interrupted || impatient > 0; });
-    return std::exchange(stealing, std::nullopt) ? error::timeout : stolen;
+    published.wait_for(lock, limit, [&] { return endedSteal == wish || interrupted || impatient > 0; });
+    if (endedSteal == wish) return stolen;
+    account.stealing.reset();
+    return error::timeout;
+}
+
+bool FrameThread::ExpectTriggered(bool expected)
+{
+    std::lock_guard lock(mutex);
+    return std::exchange(account.triggered, expected);
+}
+
+bool FrameThread::AwaitsTriggered() const
+{
+    std::lock_guard lock(mutex);
+    return account.triggered;
+}
+
+FrameThread::Account FrameThread::Exchange(const Account &next)
+{
+    std::lock_guard lock(mutex);
+    return std::exchange(account, next);
+}
+
+void FrameThread::ForgetWishes()
+{
+    std::lock_guard lock(mutex);
+    account.stealing.reset();
+    account.triggered = false;
 }
 
 void FrameThread::EndWait()
@@ -453,7 +506,7 @@ bool FrameThread::IsImpatient() const
 bool FrameThread::HasFrameSince(uint32_t start) const
 {
     std::lock_guard lock(mutex);
-    return static_cast<int32_t>(arrived - start) >= 0;
+    return static_cast<int32_t>(account.arrived - start) >= 0;
 }
 
 double FrameThread::GetFramesPerSecond() const
@@ -466,16 +519,16 @@ double FrameThread::GetFramesPerSecond() const
     return time ? (measured ? 1e7 : 1e6) / static_cast<double>(time) : 0;
 }
 
-VxCaptureErrors FrameThread::GetStatus() const
+VxCaptureErrors FrameThread::GetErrors() const
 {
     std::lock_guard lock(mutex);
-    return status;
+    return account.errors;
 }
 
-void FrameThread::SetStatus(const VxCaptureErrors &next)
+void FrameThread::ResetErrors()
 {
     std::lock_guard lock(mutex);
-    status = next;
+    account.errors = {};
 }
 
 void FrameThread::RecordCaptureError(uint32_t errorClass, uint32_t detail)
@@ -483,9 +536,9 @@ void FrameThread::RecordCaptureError(uint32_t errorClass, uint32_t detail)
     if (std::ranges::find(counted, errorClass) == std::end(counted)) return;
     std::lock_guard lock(mutex);
     const uint32_t itself = errorClass != VX_LOST_TRANSFER;
-    status.by_class[errorClass] += itself;
-    status.by_class[VX_LOST_TRANSFER] += detail;
-    status.total += itself + detail;
+    account.errors.by_class[errorClass] += itself;
+    account.errors.by_class[VX_LOST_TRANSFER] += detail;
+    account.errors.total += itself + detail;
 }
 
 } // namespace CapEng

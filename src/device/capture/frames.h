@@ -24,7 +24,7 @@ public:
         renderer::ImageDescriptor conversion; // but for the buffers
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
-        bool onScreen = false;                // the image is the library's own
+        bool toOwnImage = false;              // of the library, in place of the ring
         bool lent = false;           // a long operation takes the frames, and nobody else hears of them
         bool tellsPixelType = false; // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
@@ -47,7 +47,7 @@ public:
     // the frame thread itself, as in a callback: accessDenied.
     class Rest {
     public:
-        explicit Rest(FrameThread &frames);
+        explicit Rest(FrameThread &frames, bool awaited = false); // awaited: behind AwaitRest
         ~Rest() { frames.parking.Release(); }
         Rest(const Rest &) = delete;
 
@@ -55,6 +55,10 @@ public:
         FrameThread &frames;
         std::unique_lock<std::mutex> reclaiming;
     };
+    // To be called before the first step that can't be taken back. Two cameras whose callbacks call each
+    // other would wait for ever: so in a callback this fails with accessDenied, unless the thread rests soon.
+    // Who has passed may wait for it, as a callback that begins later doesn't pass.
+    void AwaitRest();
     bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
     Delivery delivery;
 
@@ -63,7 +67,9 @@ public:
     void TakeSlotsBack();
     void GoOn();
 
-    // Gives frames back that have come but were not delivered. The frame thread itself may call it, too.
+    // Frames that have come but were not delivered, while the driver makes no new ones. Discard gives them
+    // back. The frame thread itself may call both, too.
+    bool HasUndelivered();
     void Discard();
     void BeginRequest(); // forgets how the last request ended
     // The result of the first frame of a request; timeout when the time ran out or the camera went.
@@ -75,17 +81,31 @@ public:
     bool IsImpatient() const;
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    // The next frame that goes to the screen goes into the ring, too. A wait that fails withdraws the wish,
-    // and so does EndStealing with a failure.
-    void AskToSteal(uint32_t colorMode);
-    KEM_RETURN_CODE WaitForStolen(std::chrono::milliseconds limit);
-    void EndStealing(KEM_RETURN_CODE code);
+    // The next frame that goes to the screen goes into the ring, too. Returns the number of this wish, for
+    // the wait. One that fails withdraws it.
+    uint32_t AskToSteal(uint32_t colorMode);
+    KEM_RETURN_CODE WaitForStolen(uint32_t wish, std::chrono::milliseconds limit);
+
+    // Whether a trigger by hand still waits for its frame. To set it returns what held before.
+    bool ExpectTriggered(bool expected);
+    bool AwaitsTriggered() const;
+
+    // What the application has had of its frames, and what it still waits for. A long operation puts it
+    // aside, and so brings the application neither frames nor losses.
+    struct Account {
+        uint32_t arrived = 0;                  // request of the last frame that came, good or bad
+        bool triggered = false;                // by hand, and the frame hasn't come
+        std::optional<uint32_t> stealing = {}; // the colour mode of the frame to steal
+        VxCaptureErrors errors{};
+    };
+    Account Exchange(const Account &next);
+    void ForgetWishes(); // for the frames of a capture that has ended
 
     // Whether a frame of this request or of a later one has come, good or bad.
     bool HasFrameSince(uint32_t start) const;
     double GetFramesPerSecond() const;
-    VxCaptureErrors GetStatus() const;
-    void SetStatus(const VxCaptureErrors &next);
+    VxCaptureErrors GetErrors() const;
+    void ResetErrors();
 
     std::atomic<uint32_t> backlogLimit = 0; // frames that may wait before one is left out; 0: any
     // Off while a call waits for its frame and gets the failure itself.
@@ -97,7 +117,7 @@ private:
         uint8_t errorClass = 0; // also without a code: the frame was shown, but could not be stolen
         int image = 0;          // id of the image with the frame; negative: the check sum was wrong; 0: none
         bool ringComplete = false;
-        std::optional<KEM_RETURN_CODE> stolen = {}; // result of Steal, if a frame was to be stolen
+        std::optional<KEM_RETURN_CODE> stolen = {}; // how that went, if the frame was to be stolen
     };
     struct Times {
         uint64_t frameNumber = 0, deviceTime = 0, startUs = 0, endUs = 0;
@@ -120,9 +140,10 @@ private:
     void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;
+    void Arrive(uint32_t request);
     void Announce(const Outcome &outcome);
     void Tell(CaptureEvent event, uint32_t detail = 0);
-    void OnFrameLost(uint32_t errorClass, uint32_t detail);
+    void OnFrameLost(uint32_t errorClass, uint32_t detail, bool here = false); // here: in the library itself
     void RecordCaptureError(uint32_t errorClass, uint32_t detail);
     void Publish(uint32_t request, KEM_RETURN_CODE code);
 
@@ -154,11 +175,10 @@ private:
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
     int impatient = 0;
-    uint32_t arrived = 0;             // request of the last frame that came
-    std::optional<uint32_t> stealing; // the colour mode of the frame to steal
-    KEM_RETURN_CODE stolen = error::none;
+    Account account;
+    uint32_t lastSteal = 0, endedSteal = 0; // numbers of wishes
+    KEM_RETURN_CODE stolen = error::none;   // how the ended one went
     Times previous, current;
-    VxCaptureErrors status{};
 };
 
 } // namespace CapEng

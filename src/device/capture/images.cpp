@@ -31,7 +31,7 @@ std::optional<uint32_t> ColorModeOf(const Image &image)
 
 Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted)
 {
-    const bool fromFirstByte = image.screen || (colorMode & VX_CM_PLANAR) ||
+    const bool fromFirstByte = image.own || (colorMode & VX_CM_PLANAR) ||
                                formats::LayoutOf(colorMode).family == formats::PixelLayout::Jpeg;
     return fromFirstByte ? Place() : wanted;
 }
@@ -111,7 +111,7 @@ void ImageStore::Claim(std::unique_lock<std::mutex> &lock, const std::vector<int
 std::optional<Image> ImageStore::Find(int id) const
 {
     std::lock_guard lock(mutex);
-    if (id == 0) id = screen;
+    if (id == 0) id = own;
     if (id == 0 && !ring.empty()) id = ring.front();
     if (id < 1 || size_t(id) > slots.size() || !slots[id - 1]) return {};
     return slots[id - 1]->image;
@@ -166,6 +166,13 @@ void ImageStore::AddToSequence(int id)
     ring.push_back(id);
 }
 
+void ImageStore::RemoveNewest()
+{
+    std::lock_guard lock(mutex);
+    ring.pop_back();
+    if (next >= ring.size()) next = 0;
+}
+
 void ImageStore::ClearSequence()
 {
     std::unique_lock lock(mutex);
@@ -180,25 +187,25 @@ std::vector<int> ImageStore::Sequence() const
     return ring;
 }
 
-void ImageStore::SetScreen(int width, int height, int bitsPerPixel)
+void ImageStore::SetOwn(int width, int height, int bitsPerPixel)
 {
     const auto old = Find(0);
-    const bool exists = old && old->screen;
+    const bool exists = old && old->own;
     if (exists && old->width == width && old->height == height && old->bitsPerPixel == bitsPerPixel) return;
     auto slot = MakeSlot(width, height, bitsPerPixel);
-    slot->image.screen = true;
+    slot->image.own = true;
     const int id = exists ? old->id : Add(std::move(slot)).id;
     std::lock_guard lock(mutex);
-    screen = id;
+    own = id;
     if (!exists) return;
     slot->image.id = id;
     slots[id - 1].swap(slot);
 }
 
-void ImageStore::RemoveScreen()
+void ImageStore::RemoveOwn()
 {
     std::lock_guard lock(mutex);
-    if (screen) slots[std::exchange(screen, 0) - 1].reset();
+    if (own) slots[std::exchange(own, 0) - 1].reset();
 }
 
 void ImageStore::Rewind()
@@ -221,7 +228,7 @@ std::optional<size_t> ImageStore::UsablePlace(size_t from) const
 std::optional<ImageStore::Lease> ImageStore::NextFree()
 {
     std::lock_guard lock(mutex);
-    if (screen) return At(screen).Usable() ? std::optional(Lend(At(screen))) : std::nullopt;
+    if (own) return At(own).Usable() ? std::optional(Lend(At(own))) : std::nullopt;
     const auto place = UsablePlace(next);
     if (!place) return {};
     next = *place;
@@ -239,7 +246,7 @@ std::optional<ImageStore::Lease> ImageStore::FirstFree()
 // Moves to the place for the next frame. True: the ring begins anew.
 bool ImageStore::MoveOn()
 {
-    if (screen) return false;
+    if (own) return false;
     const size_t place = next;
     const auto following = UsablePlace(place + 1);
     next = following.value_or((place + 1) % ring.size());
@@ -249,7 +256,7 @@ bool ImageStore::MoveOn()
 bool ImageStore::Deliver(Lease lease)
 {
     std::lock_guard lock(mutex);
-    if (!screen) last = lease.image.id;
+    if (!own) last = lease.image.id;
     const bool complete = MoveOn();
     End(lease);
     return complete;
@@ -266,7 +273,7 @@ void ImageStore::Skip(Lease lease)
 ImageStore::Progress ImageStore::GetProgress() const
 {
     std::lock_guard lock(mutex);
-    if (screen) return {screen, screen, 0};
+    if (own) return {own, own, 0};
     const int active = ring.empty() ? 0 : ring[next];
     return {last ? last : active, active, static_cast<int>(next)};
 }

@@ -35,7 +35,7 @@ struct FrameFacts {
 struct Image {
     int id = 0;              // what the application calls it; in records also the number of its memory
     bool registered = false; // the pixels are the application's
-    bool screen = false;     // the library's own
+    bool own = false;        // the library's: the display's, or a long operation's
     uint8_t *pixels = nullptr;
     int width = 0, height = 0, bitsPerPixel = 0;
     size_t pitch = 0, bytes = 0;
@@ -82,20 +82,21 @@ public:
 
     // The ring, in its order; an image may stand in it more than once.
     void AddToSequence(int id);
+    void RemoveNewest(); // that was added last; while nothing is on lease
     void ClearSequence();
     std::vector<int> Sequence() const;
 
-    // An image of the display's own. While there is one, it takes the ring's place for Find(0), NextFree,
+    // An image of the library's own. While there is one, it takes the ring's place for Find(0), NextFree,
     // Deliver and GetProgress. Changed only while nothing is on lease; another size keeps the id.
-    void SetScreen(int width, int height, int bitsPerPixel);
-    void RemoveScreen();
+    void SetOwn(int width, int height, int bitsPerPixel);
+    void RemoveOwn();
 
     // A capture begins at the first image of the ring.
     void Rewind();
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
     // ends without Deliver or Skip leaves the ring where it was.
     std::optional<Lease> NextFree();
-    // The ring's first free image, also while the display has one of its own. The ring doesn't move on.
+    // The ring's first free image, also while the library's own is in its place. The ring doesn't move on.
     std::optional<Lease> FirstFree();
     // Ends the lease of NextFree: the image holds a frame. True: it completes the ring, which begins anew.
     bool Deliver(Lease lease);
@@ -148,7 +149,7 @@ private:
     std::vector<int> ring;
     size_t next = 0; // place in the ring for the next frame
     int last = 0;    // image filled last; 0: none since the ring was rewound
-    int screen = 0;
+    int own = 0;
 };
 
 // Keeps captures away from an image while the library reads it, or writes into it for the application. Waits

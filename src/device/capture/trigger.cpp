@@ -34,10 +34,7 @@ CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 
 // ---- The trigger in force, and one that waits
 
-bool CCaptureEngine::Waits(const Trigger &next) const
-{
-    return next.mode != trigger.mode && (pausing || IsLiveRunning());
-}
+bool CCaptureEngine::Waits(const Trigger &next) const { return next.mode != trigger.mode && IsWanted(); }
 
 uint32_t CCaptureEngine::TriggerModeWith(const Settings &next) const
 {
@@ -104,15 +101,9 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
         SwitchTrigger(next);
 }
 
-// Nobody can steal a frame of the last capture any more, and a trigger that waited for its end comes into
-// force.
-void CCaptureEngine::EndForGood()
+void CCaptureEngine::LetTriggerIn()
 {
-    if (pausing || lent) return;
-    frames.EndStealing(error::timeout);
-    if (!waiting || control.IsInterrupted()) return;
-    Halt();
-    SwitchTrigger(*waiting);
+    if (waiting && !IsWanted()) CodeOf([this] { End(); });
 }
 
 void CCaptureEngine::SetTriggerMode(uint32_t mode)
@@ -138,11 +129,11 @@ void CCaptureEngine::SetFlashForGlobalShutter(bool on)
 
 void CCaptureEngine::SetGlobalShutterFlag(bool on)
 {
-    control.Suspend();
+    SuspendCapture();
     control.Configure([=](CaptureConfiguration &next) {
         next.trigger = on ? next.trigger | globalShutterFlag : next.trigger & ~globalShutterFlag;
     });
-    control.Resume();
+    ResumeCapture();
 }
 
 void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
@@ -151,13 +142,22 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
     control.Configure([=](CaptureConfiguration &next) { next.readoutTime = readout; });
     if (lead) lead = std::clamp(lead, shortestDelay, longestLead);
     if (lead == control.Configuration().triggerLead) return;
-    control.Suspend();
+    SuspendCapture();
     control.Configure([=](CaptureConfiguration &next) { next.triggerLead = lead; });
-    control.Resume();
+    ResumeCapture();
+}
+
+void CCaptureEngine::ForceTrigger()
+{
+    const bool before = frames.ExpectTriggered(true); // the frame may come before the answer
+    ChangeOrUndo([this] { SendTrigger(); },
+                 [&] {
+                     if (!before) frames.ExpectTriggered(false);
+                 });
 }
 
 // Boards that don't answer lose a trigger that comes too early, so it waits until the frame thread is ready.
-void CCaptureEngine::ForceTrigger()
+void CCaptureEngine::SendTrigger()
 {
     Packet packet(Packet::ForceTrigger);
     if (answersTriggers) {
@@ -167,7 +167,6 @@ void CCaptureEngine::ForceTrigger()
         Require(frames.WaitUntilResting(std::chrono::milliseconds(100)), error::unspecified);
         driver.Send(packet, 2);
     }
-    forced = true;
 }
 
 void CCaptureEngine::SetTiming(double exposureMs, double framesPerSecond)

@@ -27,7 +27,7 @@ void CDevice::FollowHost()
     if (lost || !sensor->Chip().SendsOtherPicture()) return;
     Settings kept = GetSettings();
     const uint32_t colorMode = capture.GetColorMode();
-    const bool live = capture.StopForChange(), standby = sensor->IsStandby();
+    const bool standby = sensor->IsStandby();
     const auto setUp = [&] {
         capture.ExitCapture();
         sensor->TakeOver();
@@ -42,8 +42,10 @@ void CDevice::FollowHost()
         if (capture.GetColorMode() != colorMode) FollowColorModeOnDisplay();
         sensor->SetCameraStandby(standby);
     };
-    // The display or the memory may refuse the size. Frames then fail until the host chooses another.
-    if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
-    if (live) capture.Continue();
+    {
+        const CCaptureEngine::Standstill standstill(capture);
+        // The display or the memory may refuse the size. Frames then fail until the host chooses another.
+        if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
+    }
     Tell(VX_MESSAGE_PICTURE_CHANGED);
 }

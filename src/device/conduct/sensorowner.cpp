@@ -89,13 +89,13 @@ public:
         camera.tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));
     }
 
-    void LetFramesGoOn(bool inLivePause) override;
+    void LetFramesGoOn(bool atStandstill) override { capture.GoOn(atStandstill); }
 
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }
     void ResumeCapture() noexcept override { capture.ResumeCapture(); }
-    void StopLive() override;
-    void RestartLive() noexcept override;
+    void BeginStandstill() override { capture.BeginStandstill(); }
+    void EndStandstill() noexcept override { capture.EndStandstill(); }
     void SetSoftwareColorGains(double red, double green, double blue) override
     {
         camera.engine.SetSoftwareColorGains(red, green, blue);
@@ -103,32 +103,12 @@ private:
 
     CDevice &camera;
     CCaptureEngine &capture;
-    int livePauses = 0;
-    bool restart = false;
 };
 
 void SensorOwner::SetPicture(const sensor::Picture &picture)
 {
     camera.display.CheckSize({picture.area.Width(), picture.area.Height()});
     capture.SetPicture(picture);
-}
-
-void SensorOwner::StopLive()
-{
-    if (livePauses == 0) restart = capture.StopForChange();
-    livePauses++;
-}
-
-void SensorOwner::RestartLive() noexcept
-{
-    if (--livePauses == 0 && restart) capture.Continue();
-}
-
-void SensorOwner::LetFramesGoOn(bool inLivePause)
-{
-    if (!inLivePause || livePauses > 1 || !restart) return capture.ResumeStalled();
-    capture.BeginAgain();
-    restart = false;
 }
 
 } // namespace

@@ -44,12 +44,6 @@ void CDevice::Apply(Settings next)
     Change([&] { Write(next, Parts::Changed); });
 }
 
-// What is loaded ends the capture of a single picture; a live one goes on.
-static void EndSinglePicture(CCaptureEngine &capture)
-{
-    if (!capture.IsLiveRunning() && capture.IsCaptureRunning()) capture.StopCapture();
-}
-
 // Where a setting of one part follows from those of others.
 void CDevice::Fit(Settings &next) const
 {
@@ -62,15 +56,15 @@ void CDevice::Fit(Settings &next) const
 void CDevice::Replace(Settings next)
 {
     sequencer.SwitchOff();
+    capture.EndSinglePicture();
     const Settings now = GetSettings();
     Fit(next);
     // If only what follows from the sensor's settings differs, the sensor is left alone. But a return to the
     // defaults also resets what only the sensor's family knows.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
         next.sensor = now.sensor;
-    std::optional<sensor::Board::LivePause> pause;
-    EndSinglePicture(capture);
-    if (next != now) pause.emplace(*owner);
+    std::optional<CCaptureEngine::Standstill> standstill;
+    if (next != now) standstill.emplace(capture);
     Apply(std::move(next));
 }
 
@@ -84,8 +78,8 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         capture.ResendConfiguration();
         Write(GetSettings(), Parts::All);
     };
-    EndSinglePicture(capture);
-    const sensor::Board::LivePause pause(*owner);
+    capture.EndSinglePicture();
+    CCaptureEngine::Standstill standstill(capture);
     ChangeOrUndo(
         [&] {
             Settings next = before;
@@ -93,7 +87,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
             sensor->TakeOver();
             next.sensor = sensor->GetSettings();
             follow(std::move(next));
-            owner->LetFramesGoOn(true);
+            standstill.GoOn();
         },
         [&] {
             sensor->TakeOver(); // the camera may have loaded a part
@@ -101,23 +95,23 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         });
 }
 
-void CDevice::PauseLive(const std::function<void()> &action)
+void CDevice::AtStandstill(const std::function<void()> &action)
 {
-    const sensor::Board::LivePause pause(*owner);
+    CCaptureEngine::Standstill standstill(capture);
     action();
-    owner->LetFramesGoOn(true);
+    standstill.GoOn();
 }
 
 void CDevice::Lend(const std::function<void(Settings &next)> &operation)
 {
     const Settings before = GetSettings();
-    const sensor::Board::LivePause pause(*owner);
+    CCaptureEngine::Standstill standstill(capture);
     ChangeOrUndo(
         [&] {
             Settings next = before;
             capture.Lend([&] { operation(next); });
             GiveBack(next);
-            owner->LetFramesGoOn(true);
+            standstill.GoOn();
         },
         [&] { GiveBack(before); });
 }

@@ -121,25 +121,25 @@ public:
         Board &board;
     };
 
-    // While a LivePause lives there is no live picture, so that its size can change. These pauses nest, too.
-    class LivePause {
+    // While a Standstill lives no capture runs, so that the size of frames can change. Behind it, the
+    // pictures that were asked for go on, live ones and single ones. These nest, too.
+    class Standstill {
     public:
-        explicit LivePause(Board &board) : board(board) { board.StopLive(); }
-        ~LivePause() { board.RestartLive(); }
-        LivePause(const LivePause &) = delete;
+        explicit Standstill(Board &board) : board(board) { board.BeginStandstill(); }
+        ~Standstill() { board.EndStandstill(); }
+        Standstill(const Standstill &) = delete;
 
     private:
         Board &board;
     };
 
-    // A pause ends in a destructor, which can't tell of a failure. So a change calls this function as its
-    // last step: it lets the live picture go on, unless an outer LivePause holds it, and fails if that isn't
-    // possible.
-    virtual void LetFramesGoOn(bool /*inLivePause*/) {}
+    // Both end in a destructor, which can't tell of a failure. So a change calls this function as its last
+    // step: it lets frames go on, unless an outer Standstill holds them, and fails if that isn't possible.
+    virtual void LetFramesGoOn(bool /*atStandstill*/) {}
 
 protected:
-    virtual void StopLive() = 0;
-    virtual void RestartLive() noexcept = 0;
+    virtual void BeginStandstill() = 0;
+    virtual void EndStandstill() noexcept = 0;
     virtual void SuspendCapture() = 0;
     virtual void ResumeCapture() noexcept = 0;
     virtual void SetSoftwareColorGains(double red, double green, double blue) = 0;

@@ -47,8 +47,8 @@ public:
     void ResendConfiguration() override {}
 
 private:
-    void StopLive() override {}
-    void RestartLive() noexcept override {}
+    void BeginStandstill() override {}
+    void EndStandstill() noexcept override {}
     void SuspendCapture() override {}
     void ResumeCapture() noexcept override {}
     void SetSoftwareColorGains(double, double, double) override {}

@@ -42,8 +42,9 @@ Status Capture::Begin(bool resumed)
         pictures++;
     }
     configuration = wanted;
-    if (!resumed) frames = missedInAll = triggers = 0;
-    missed = framesOfTrigger = 0;
+    if (!resumed) frames = missedInAll = 0;
+    missed = framesOfTrigger = triggers = 0; // a sensor that stops forgets its trigger
+    busy = false;
     end = oslib::Clock::now();
     memory.BreakOff();
     camera.stream.Begin();
@@ -60,10 +61,12 @@ uint32_t Capture::Bandwidth()
     return static_cast<uint32_t>(configuration.geometry.imageBytes / frameTime / (1 << 20));
 }
 
+// A sensor ignores a trigger while it exposes a frame or sends it.
 bool Capture::Trigger()
 {
     std::lock_guard lock(control); // a capture that is just starting takes the trigger, too
     if (!ExpectsFrames() || !configuration.TriggerCode()) return false;
+    if (!camera.settings.freePace && (busy || triggers)) return false;
     triggers++;
     wake.Set();
     return true;
@@ -94,6 +97,7 @@ Capture::Event Capture::WaitForFrame()
     const bool triggered = configuration.TriggerCode() != 0;
     if (triggered && !framesOfTrigger) {
         if (const Event event = Wait(Time::max()); event != Event::Frame) return event;
+        busy = true;
         triggers--;
         camera.triggers++;
         framesOfTrigger = framesPerTrigger;
@@ -109,6 +113,7 @@ Capture::Event Capture::WaitForFrame()
     }
     end += frameTime;
     const Event event = Wait(end);
+    busy = framesOfTrigger > 0;
     if (const Time now = oslib::Clock::now(); now - end > frameTime) end = now; // the drawing takes too long
     return event;
 }

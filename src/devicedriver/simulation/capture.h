@@ -17,7 +17,7 @@ public:
     using EmulatedCapture::Answer;
     Status Answer(const devicedriver::ImageMemoryCommand &record) { return memory.Answer(record); }
 
-    bool Trigger();       // false: no capture waits for one
+    bool Trigger();       // false: no frame waits for one
     uint32_t Bandwidth(); // MiB a second of live frames at the sensor's rate
 
 private:
@@ -43,8 +43,9 @@ private:
 
     Camera &camera;
     ImageMemory memory{queue};
-    oslib::CEvent wake; // a trigger, or the end
-    std::atomic<uint32_t> triggers = 0;
+    oslib::CEvent wake;                 // a trigger, or the end
+    std::atomic<uint32_t> triggers = 0; // that have come and are still to begin a frame
+    std::atomic<bool> busy = false;     // with the frames of a trigger
     std::atomic<uint32_t> triggerDelay = 0, framesPerTrigger = 1; // can change while frames come
 
     // While the thread runs, only it uses these.

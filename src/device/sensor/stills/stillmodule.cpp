@@ -196,8 +196,9 @@ void StillModule::Write(Frames)
                     state.triggered,
                     now.steadies,
                     OwnMode()};
+    std::optional<Board::Pause> pause; // behind it, a still that had to be left is taken again
     if (shown != mode) {
-        const Board::Pause pause(board);
+        pause.emplace(board);
         shown.reset();
         LeaveStill();
         Show(mode);
