@@ -432,6 +432,8 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
     sensor::Settings modes = next;
     modes.areas.active = false;
     modes.partial.mode = 0;
+    modes.area = CompleteArea(set, {1, 1}); // as its steps aren't known yet
+    modes.triggered = set.capture.triggerMode & VX_TRIGGER_KIND;
     sensor::Size step;
     sensor::AreaRules rules;
     present.Suppose(modes, [&] {
