@@ -1932,7 +1932,8 @@ enum {
     VX_HOTPIXEL_GET_CLUSTER_LIST = 0x8129,
 };
 /* All about hot pixels, also while frames run. A mode whose list isn't there fails, and switches the other
- * list off. */
+ * list off. A sensor that corrects itself does so from the opening on, beside every mode, and only
+ * VX_HOTPIXEL_NOT_BY_SENSOR ends it. */
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_BAD_PIXELS_ASK_THRESHOLD = 0x8001, VX_BAD_PIXELS_ASK_RESERVED = 0x8002 /* always 0 */ };

@@ -262,6 +262,14 @@ TEST_F(AptinaCamera, HasLongExposureOrGlobalShutterOnALargeBoard)
     EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 0), 0);
+    const std::string file = folder + "/set.ini";
+    const auto delayWith = [&](int global) { // in a loaded set
+        std::ofstream(file) << "[Timing]\nGlobal shutter=" << global
+                            << "\n[Trigger and Flash]\nTrigger mode=8\nTrigger delay=100\n";
+        EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+        return vx_SetTriggerDelay(handle, VX_ASK);
+    };
+    for (const int global : {1, 0, 1}) EXPECT_EQ(delayWith(global), global ? 0 : 100);
     for (const double wish : {5, 200}) {
         uint32_t delay = 1, duration = 0;
         const double exposure = sensor.SetExposure(wish);

@@ -538,6 +538,8 @@ TEST_F(E2vCamera, StartsNoSequencerBesideTheScalerOrTurns)
     EXPECT_NE(configure(), 0);
     ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_OFF, 1) | Aoi(VX_AOI_SET_TURNS, 1), 0);
     EXPECT_NE(configure(), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 0) | configure(), 0);
+    EXPECT_EQ(Aoi(VX_AOI_SET_GRID, VxAoiGrid{{{0, 64}, {}}, {{0, 64}, {}}}), VX_NOT_SUPPORTED);
     ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 0), 0);
     EXPECT_EQ(configure(), 0);
 }

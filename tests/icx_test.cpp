@@ -184,7 +184,8 @@ TEST_F(Icx, TellsWhatTheChipDoes)
                 EXPECT_NEAR(told, ms, (triggered ? 2 : 1) * line);
                 EXPECT_EQ(base.SetExposure(told), told);
                 // With a trigger the firmware has other uses for the second pulse.
-                EXPECT_NEAR(rig.simulated->Look().exposure * 1000, told, triggered ? line * 1.001 : 1e-9);
+                EXPECT_NEAR(rig.simulated->Look().exposure * 1000, told,
+                            triggered ? std::min(line * 1.001, told / 10) : 1e-9);
             }
             const simulation::Readout now = rig.simulated->Look();
             EXPECT_NEAR(now.frameTime, 1 / rate, 1e-12);

@@ -160,6 +160,26 @@ TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
     EXPECT_EQ(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().Nearest(118));
 }
 
+// To some of them the network is too slow for any clock of ten bits.
+TEST(ImxSensors, FindBackToTheClocksOfTenBits)
+{
+    for (const Expected &row : table) {
+        SCOPED_TRACE(row.name);
+        Bench bench(row.id, network);
+        if (!bench.base.Chip().Has(Prop::BitDepth)) continue;
+        bench.camera.colorMode = VX_CM_BGR10_UNPACKED;
+        bench.Feature(VX_FEATURE_SET_BIT_DEPTH, VX_BIT_DEPTH_10);
+        bench.base.OnColorMode();
+        const uint32_t clock = bench.base.Chip().PixelClock();
+        const auto offered = bench.base.Chip().PixelClocks().list;
+        bench.Feature(VX_FEATURE_SET_BIT_DEPTH, VX_BIT_DEPTH_12);
+        bench.Feature(VX_FEATURE_SET_BIT_DEPTH, VX_BIT_DEPTH_10);
+        EXPECT_EQ(bench.base.Chip().PixelClocks().list, offered);
+        bench.base.SetPixelClock(clock);
+        EXPECT_EQ(bench.base.Chip().PixelClock(), clock);
+    }
+}
+
 // The sensor, the board, or both reduce the picture, and its area has to fit the steps of both.
 TEST(ImxSensors, KeepAReducedPictureOverARestart)
 {

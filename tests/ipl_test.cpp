@@ -453,6 +453,30 @@ TEST_F(ThreadsIplCamera, DeliversEveryColorModeOnOffer)
     }
 }
 
+// With one camera that also sends a plain format, which the library corrects itself.
+TEST_F(ThreadsIplCamera, HasHotPixelsFoundInEveryMosaic)
+{
+    const std::string formats[] = {"BayerGR8", "BayerGB8", "BayerBG8", "BayerRG8, BayerGB12"};
+    std::vector<std::pair<int, std::string>> cameras;
+    for (const std::string &offered : formats) cameras.emplace_back(color, offered);
+    Plug(cameras);
+    for (uint32_t id = 1; id <= cameras.size(); id++) {
+        SCOPED_TRACE(formats[id - 1]);
+        ASSERT_EQ(Open(id), 0);
+        uint32_t on = 1;
+        ASSERT_EQ(vx_HotPixel(handle, VX_HOTPIXEL_SET_ADAPTIVE, &on, sizeof on), 0);
+        const auto isSearchedOutside = [&](uint32_t colorMode, const char *format) {
+            EXPECT_EQ(vx_SetColorMode(handle, colorMode), 0);
+            FailIplCall("AdaptiveHotpixelCorrector_Detect", 1);
+            EXPECT_EQ(Shoot(Picture(format, width, height)), 0);
+            return FailIplCall("", 0);
+        };
+        const bool plain = id == cameras.size();
+        EXPECT_EQ(isSearchedOutside(VX_CM_BGR8_PACKED, "BGR8"), !plain);
+        if (plain) { EXPECT_TRUE(isSearchedOutside(VX_CM_BGR12_UNPACKED, "BGR12")); }
+    }
+}
+
 TEST_F(ThreadsIplCamera, HasAllFramesProcessedOutsideIfItPacksTenBits)
 {
     Plug({{mono, "Mono8, Mono10g40ORVO"}, {mono, "Mono8, Mono12g24ORVO"}});

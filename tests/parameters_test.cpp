@@ -186,13 +186,19 @@ TEST_F(Parameters, BringTheirOwnTimesWithTheirClock)
 // What a set brings follows from the set alone.
 TEST_F(Parameters, AreReadInTheSameWayWhateverTheCameraDoes)
 {
-    Start("Sensor=561\n[Camera2]\nSensor=569\n[Camera3]\nSensor=81\n[Camera4]\nSensor=105\n");
+    Start("Sensor=561\n[Camera2]\nSensor=569\n[Camera3]\nSensor=81\n[Camera4]\nSensor=105\n"
+          "[Camera5]\nSensor=542\n");
     const auto skip = [&] { return vx_SetSubSampling(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2); };
     const auto bin = [&] { return vx_SetBinning(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2); };
     const auto shrink = [&] { return vx_SetSensorScaler(handle, VX_SCALER_ON, 4); };
     const auto readPartly = [&] {
         uint32_t on = 1;
         return vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &on, sizeof on);
+    };
+    const auto bend = [&] { return vx_EnableHdr(handle, 1); };
+    const auto takeLogarithms = [&] {
+        uint32_t byHand = VX_LOG_BY_HAND;
+        return vx_DeviceFeature(handle, VX_FEATURE_SET_LOG_MODE, &byHand, sizeof byHand);
     };
     const std::string half = "[Image size]\nSubsampling=3\n",
                       far = "[Grid of areas]\nStrips 1 X=800\nStrips 1 Y=800\nStrips 1 width=80\n"
@@ -207,7 +213,9 @@ TEST_F(Parameters, AreReadInTheSameWayWhateverTheCameraDoes)
         {2, half, skip, RectOf(0, 0, 1028, 770)},
         {3, far, bin, RectOf(0, 0, 80, 40)},
         {3, far, shrink, RectOf(0, 0, 80, 40)},
+        {3, "[Auto features]\nBrightness gain control=1\n", takeLogarithms, RectOf(0, 0, 1280, 1024)},
         {4, "[Timing]\nLong exposure=1\n", readPartly, RectOf(0, 0, 2048, 1088)},
+        {5, "[Image size]\nBinning=3\n", bend, RectOf(0, 0, 640, 512)},
     };
     for (const auto &[number, set, before, area] : cases) {
         SCOPED_TRACE(std::to_string(number) + set);

@@ -85,11 +85,14 @@ TEST_F(Questions, TellWhatCanBeSet)
         const auto place = Get<VxPair>(vx_AOI, VX_AOI_GET_POSITION_MAX);
         EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, place), 0) << place.x;
 
-        uint32_t images = 0;
-        ASSERT_EQ(vx_GetSupportedTestImages(handle, &images), 0);
-        for (uint32_t image = 1; image; image <<= 1)
-            if (images & image) { EXPECT_EQ(vx_SetSensorTestImage(handle, image, 0), 0) << image; }
-        ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
+        for (const uint32_t mode : {VX_LOG_BY_EXPOSURE, VX_LOG_BY_HAND}) {
+            Feature(VX_FEATURE_SET_LOG_MODE, mode); // which few sensors have
+            uint32_t images = 0;
+            ASSERT_EQ(vx_GetSupportedTestImages(handle, &images), 0);
+            for (uint32_t image = 1; image; image <<= 1)
+                if (images & image) { EXPECT_EQ(vx_SetSensorTestImage(handle, image, 0), 0) << image; }
+            ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
+        }
 
         const auto most = [&] {
             return Get<VxIntegerRange>(vx_PixelClock, VX_PIXEL_CLOCK_GET_RANGE).maximum;
@@ -161,6 +164,18 @@ TEST_F(Questions, TellOfNumbersOutOfRangeWhatIsInForce)
         EXPECT_EQ(vx_SetSensorTestImage(handle, VX_TEST_IMAGE_CHESSBOARD, value), code);
     double none = 0;
     EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET_LONG_RATE, &none, sizeof none), VX_NOT_SUPPORTED);
+}
+
+TEST_F(Questions, TellTheGainsForWhiteBalanceAsTheyWereSet)
+{
+    Plug({"Sensor=19"});
+    Open(1);
+    for (const auto &[least, most] : {std::pair(50.0, 80.0), {10.0, 30.0}, {60.0, 90.0}}) {
+        double from = least, to = most;
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_BALANCE_GAINS, &from, &to), 0);
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_BALANCE_GAINS, &from, &to), 0);
+        EXPECT_EQ(std::pair(from, to), std::pair(least, most));
+    }
 }
 
 TEST_F(Questions, TellThePlaceOfAPartialReadoutThatIsYetToCome)

@@ -221,7 +221,12 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
         ASSERT_EQ(vx_SetBinning(handle, oneDirection), 0);
         EXPECT_EQ(vx_SetBinning(handle, VX_ASK), 3);
         EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
+        ASSERT_EQ(vx_SetBinning(handle, 0), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 68, 34, 268, 66), 0);
+        EXPECT_EQ(vx_SetBinning(handle, oneDirection) | vx_SetBinning(handle, 0), 0);
+        EXPECT_EQ(Area(), (std::array{68, 34, 268, 66})) << "binned and back";
     }
+    ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64) | vx_SetBinning(handle, 1), 0);
 
     // The camera comes back with an exposure that is too long for the frame rate.
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
@@ -231,6 +236,22 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
     ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(std::tuple(Feature("AcquisitionFrameRate"), Feature("BinningVertical"), Feature("Height")),
               std::tuple(40, 2, 32));
+}
+
+TEST_F(ThreadsSdkSensor, BinsByTheDirectionThatCanBeWritten)
+{
+    Plug("CoupledBinning = 1\nBinningHorizontal = fixed 1 1 4\n"
+         "[Camera2]\nBoard = 0xE1\nSensor = 582\nCoupledBinning = 1\nBinningVertical = fixed 1 1 4\n",
+         583);
+    for (uint32_t camera = 1; camera <= 2; camera++) {
+        ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
+        for (const int mode : {VX_HORIZONTAL_2 | VX_VERTICAL_2, 0}) {
+            EXPECT_EQ(vx_SetBinning(handle, mode), 0) << camera;
+            EXPECT_EQ(vx_SetBinning(handle, VX_ASK), mode) << camera;
+        }
+        EXPECT_NE(vx_SetBinning(handle, camera == 1 ? VX_HORIZONTAL_2 : VX_VERTICAL_2), 0);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
 }
 
 TEST_F(ThreadsSdkSensor, RefusesFramesOfAnotherSizeThanItAskedFor)

@@ -69,6 +69,16 @@ TEST_F(SettingRefusals, NobodyTakesWhatTheSensorLacks)
     const auto pixels = [](uint32_t camera) {
         return vx_SetBadPixelCorrection(camera, VX_HOTPIXEL_BY_SENSOR, 7);
     };
+    const auto testImage = [](uint32_t value) {
+        return [=](uint32_t camera) { return vx_SetSensorTestImage(camera, VX_TEST_IMAGE_WHITE, value); };
+    };
+    const auto noKnees = [](uint32_t camera) {
+        const VxKneePoints none{};
+        return vx_SetHdrKneepoints(camera, &none, sizeof none);
+    };
+    const auto noise = [&](uint32_t on) {
+        return command(vx_DeviceFeature, VX_FEATURE_SET_NOISE_CORRECTION, on);
+    };
     const auto temperature = command(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET, 5000U);
     const auto measure = command(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{0, 0, 100, 100});
     const struct {
@@ -98,6 +108,13 @@ TEST_F(SettingRefusals, NobodyTakesWhatTheSensorLacks)
         {523, trigger(VX_TRIGGER_SOFTWARE), missing},
         {540, trigger(VX_TRIGGER_RISING), missing},
         {540, trigger(VX_TRIGGER_SOFTWARE), 0},
+        {561, testImage(0), 0},
+        {561, testImage(5), wrong},
+        {19, testImage(5), 0},
+        {542, noKnees, wrong},
+        {18, noKnees, VX_FAILURE},
+        {542, noise(0), 0},
+        {542, noise(1), missing},
     };
     std::string cameras;
     for (const auto &row : cases)
@@ -125,10 +142,10 @@ TEST_F(SettingRefusals, TheOldCallsTellWhatIsInForce)
         ASSERT_EQ(vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_BY_SENSOR, 0), 0);
         EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_ASK, 0), VX_HOTPIXEL_BY_SENSOR);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_BY_SENSOR);
-        ASSERT_EQ(i ? vx_HotPixel(e2v, VX_HOTPIXEL_NOT_BY_SENSOR, nullptr, 0)
-                    : vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_OFF, 0),
-                  0);
+        ASSERT_EQ(vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_OFF, 0), 0);
         EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_ASK, 0), VX_HOTPIXEL_OFF);
+        EXPECT_EQ(modeOf(), VX_HOTPIXEL_BY_SENSOR) << "as at opening";
+        ASSERT_EQ(vx_HotPixel(e2v, VX_HOTPIXEL_NOT_BY_SENSOR, nullptr, 0), 0);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_OFF);
     }
 

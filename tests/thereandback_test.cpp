@@ -69,6 +69,48 @@ protected:
             moved |= SetArea(0, 0, most.width / 2, most.height / 2) == 0;
         }
     }
+    // Changes something else, which the way back doesn't know.
+    void WanderFurther()
+    {
+        const auto feature = [this](uint32_t number, int value) { Set(vx_DeviceFeature, number, value); };
+        const sensor::Size most = Sensor().GetAoiLimits().most;
+        const int width = most.width / 16 * 4, height = most.height / 16 * 4;
+        constexpr int triggers[] = {VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE, VX_TRIGGER_SOFTWARE,
+                                    VX_TRIGGER_OFF};
+        switch (Any(10)) {
+        case 0:
+            vx_EnableHdr(handle, Any(2));
+            break;
+        case 1:
+            vx_SetPixelClock(handle, AnyClock());
+            break;
+        case 2:
+            Set(vx_AOI, VX_AOI_SET_GRID,
+                VxAoiGrid{.columns = {{16, 16 + width}, {32 + width, 32 + 2 * width}},
+                          .rows = {{8, 8 + height}, {16 + height, 16 + 2 * height}}});
+            break;
+        case 3:
+            feature(VX_FEATURE_SET_SHUTTER, 1 << Any(8));
+            break;
+        case 4:
+            vx_SetTriggerDelay(handle, Any(2) * 100);
+            break;
+        case 5:
+            vx_SetExternalTrigger(handle, triggers[Any(3)]);
+            break;
+        case 6:
+            feature(VX_FEATURE_SET_LOG_MODE, Any(4));
+            break;
+        case 7:
+            feature(VX_FEATURE_SET_BIT_DEPTH, Any(2) ? VX_BIT_DEPTH_10 : VX_BIT_DEPTH_12);
+            break;
+        case 8:
+            vx_SetBadPixelCorrection(handle, Any(8), 0);
+            break;
+        default:
+            vx_SetHardwareGain(handle, Any(101), Any(101), Any(101), Any(101));
+        }
+    }
     void Return(const sensor::Setup &to, int colorMode)
     {
         vx_SetExternalTrigger(handle, VX_TRIGGER_OFF);
@@ -97,6 +139,14 @@ protected:
         std::vector<char> shot(pixels, pixels + size_t(area.Width()) * size_t(area.Height()) * 4);
         vx_FreeImageMem(handle, pixels, id);
         return shot;
+    }
+
+    int Sets(uint32_t command) { return vx_ParameterSet(handle, command, nullptr, 0); }
+    uint32_t AnyClock()
+    {
+        const sensor::Clocks clocks = Sensor().Chip().PixelClocks();
+        return clocks.list.empty() ? clocks.min + uint32_t(Any(int(clocks.max - clocks.min) + 1))
+                                   : clocks.list[size_t(Any(int(clocks.list.size())))];
     }
 
     std::mt19937 random{GetParam().first};
@@ -128,15 +178,39 @@ TEST_P(ThereAndBack, LeavesNoTrace)
 TEST_P(ThereAndBack, ClocksKeepTimes)
 {
     const sensor::Setup before = Now();
-    const sensor::Clocks clocks = Sensor().Chip().PixelClocks();
-    const auto any = [&] {
-        return clocks.list.empty() ? clocks.min + uint32_t(Any(int(clocks.max - clocks.min) + 1))
-                                   : clocks.list[size_t(Any(int(clocks.list.size())))];
-    };
-    for (int i = 0; i < 30; i++) vx_SetPixelClock(handle, any());
+    for (int i = 0; i < 30; i++) vx_SetPixelClock(handle, AnyClock());
     vx_SetPixelClock(handle, before.clockMHz);
     EXPECT_EQ(Now().exposure, before.exposure);
     EXPECT_EQ(Now().frameRate, before.frameRate);
+}
+
+TEST_P(ThereAndBack, SavedSettingsComeBackWhateverTheCameraDoes)
+{
+    const std::string file = folder + "/set.ini";
+    const auto settings = [this] {
+        CDevice::Settings all = CLibrary::Instance().GetDevice(static_cast<int>(handle))->GetSettings();
+        all.sensor.family = {}; // which follows from the others
+        return all;
+    };
+    const auto wander = [this] {
+        for (int i = 0; i < 6; i++) Any(2) ? Wander() : WanderFurther();
+    };
+    for (int round = 0; round < 20 && !HasFailure(); round++) {
+        SCOPED_TRACE(round);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        if (Any(2)) { // later sets are loaded on top of what is set then
+            std::ofstream(file) << "[Ini File Settings]\nSettings replacement method=1\n";
+            ASSERT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+        }
+        wander();
+        const CDevice::Settings saved = settings();
+        const bool inCamera = Any(2);
+        ASSERT_EQ(inCamera ? Sets(VX_PARAMETERS_SAVE_TO_CAMERA) : vx_SaveParameters(handle, file.c_str()), 0);
+        wander();
+        ASSERT_EQ(inCamera ? Sets(VX_PARAMETERS_LOAD_FROM_CAMERA) : vx_LoadParameters(handle, file.c_str()),
+                  0);
+        EXPECT_TRUE(settings() == saved);
+    }
 }
 
 std::vector<std::pair<uint16_t, uint8_t>> Cameras()

@@ -262,7 +262,7 @@ void ResetStripes(CDevice &camera)
 void SetGrid(CDevice &camera, std::span<std::byte> record)
 {
     if (!GetOldForms(camera)) return;
-    Require(HasGrid(camera), error::notSupported);
+    Require(HasGrid(camera) && !camera.sequencer.IsInUse(), error::notSupported);
     VxAoiGrid grid;
     Require(record.size() == sizeof grid);
     std::memcpy(&grid, record.data(), sizeof grid);

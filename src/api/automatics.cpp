@@ -276,7 +276,7 @@ void SetGainRange(R r)
 {
     r.automatics.ChangeWhiteBalance([&](Settings &next) {
         Balance &balance = next.balance;
-        if (r.second) balance.gainMax = r.second.Whole(balance.gainMin, mostGain);
+        if (r.second) balance.gainMax = r.second.Whole(r.first ? 0 : balance.gainMin, mostGain);
         if (r.first) balance.gainMin = r.first.Whole(0, balance.gainMax);
     });
 }

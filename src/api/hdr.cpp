@@ -74,7 +74,7 @@ int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t si
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         const VxKneePoints &record = Checked(points, size);
-        Require(record.count >= 1 && record.count <= std::size(record.points), error::unspecified);
+        Require(record.count <= std::size(record.points), error::unspecified);
         std::vector<sensor::KneePoint> next;
         for (const VxKneePoint &point : std::span(record.points, record.count))
             next.push_back({point.x, point.y});

@@ -23,12 +23,12 @@ uint32_t GetChosenMode(CDevice &camera)
     return camera.hotPixels.GetSettings().mode & ~(off ? uint32_t{VX_HOTPIXEL_BY_SENSOR} : 0U);
 }
 
-// If the mode names a list that isn't there, the call fails, but the rest of the mode is in force.
+// If the mode names a list that isn't there, the call fails, but the rest of the mode is in force. A sensor
+// that corrects by itself does so from the opening on, and no mode ends that.
 void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const bool corrects = mode & VX_HOTPIXEL_BY_SENSOR;
-    const bool changes = corrects || GetChosenMode(camera) & VX_HOTPIXEL_BY_SENSOR;
     Require(!corrects || chip.Has(bySensor) || chip.Kind().hotPixels.byThresholds);
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
@@ -36,7 +36,7 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
     camera.Change([&] {
         camera.hotPixels.Apply(next);
         camera.Sensor().OnHotPixelMode();
-        if (changes && chip.Has(bySensor)) camera.Sensor().Set(bySensor, corrects);
+        if (corrects && chip.Has(bySensor)) camera.Sensor().Set(bySensor, true);
     });
     Require(camera.hotPixels.GetSettings().mode == mode, error::unspecified);
 }

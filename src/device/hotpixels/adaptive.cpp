@@ -1,5 +1,4 @@
 #include "device/hotpixels/adaptive.h"
-#include "formats/sdkformats.h"
 #include <array>
 #include <cstdlib>
 
@@ -88,7 +87,6 @@ template <class Sample> Sample ForCluster(const Samples &frame, Spot spot)
 
 bool Adaptive::Correct(const Samples &frame, const Task &task)
 {
-    if (formats::IsSubstitute(frame.type)) return false;
     return frame.bits > 8 ? CorrectAs<uint16_t>(frame, task) : CorrectAs<uint8_t>(frame, task);
 }
 

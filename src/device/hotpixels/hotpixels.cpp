@@ -203,7 +203,9 @@ void HotPixels::CorrectAdaptive(const Samples &samples, const Work &now,
                                .clusters = (mode & withClusters) != 0,
                                .findClusters = now.findClusters || mode & VX_ADAPTIVE_CLUSTERS_ALWAYS,
                                .parallel = frame.parallel};
-    if (!corrector && frame.processedOutside) corrector = std::make_unique<IplCorrector>();
+    const bool outside = frame.NeedsOutside(); // some cameras send both kinds of frames
+    std::unique_ptr<Corrector> &corrector = correctors[outside];
+    if (!corrector && outside) corrector = std::make_unique<IplCorrector>();
     if (!corrector) corrector = std::make_unique<Adaptive>();
     if (!corrector->Correct(samples, task)) return;
     std::lock_guard lock(mutex);

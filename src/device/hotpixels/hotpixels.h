@@ -80,7 +80,8 @@ private:
 
     std::atomic<bool> idle = true;
     std::atomic<uint32_t> gainPercent = 100;
-    std::unique_ptr<hotpixels::Corrector> corrector; // the frame thread's own
+    // The library's own, and that of the SDK. Only the frame thread uses them.
+    std::array<std::unique_ptr<hotpixels::Corrector>, 2> correctors;
     mutable std::mutex mutex; // guards what follows, and is never held while a frame is worked on
     Work work;
     Spots found, clusters;

@@ -11,7 +11,7 @@ using sensor::Prop;
 
 // Places up to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension. Those
 // from 240 to 265 belong to the converters.
-std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
+static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
     constexpr double word = UINT32_MAX, side = 0x7FFF, us = 1e8;
@@ -95,7 +95,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(gain, "Boost", Prop::GainBoost, 1,   104, 1),
         prop(gain, "Stage", Prop::GainStage, 254, 105, 1),
 
-        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND, 106, 2, facts.triggerModes},
+        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND, 106, 2, facts.triggerModes | VX_TRIGGER_LIVE},
         {trigger, "Trigger delay",   &set.capture.triggerDelay,           0, us,     108, 4},
         {trigger, "Trigger burst",   &set.burst,                          0, 0xFFFE, 112, 2, facts.framesPerTrigger},
         {trigger, "Trigger timeout", &set.capture.userTimeout,            0, word,   114, 5},
@@ -284,9 +284,13 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     };
     area("Measuring areas", "Brightness", set.measuring[0], true);
     area("Measuring areas", "White balance", set.measuring[1], true);
-    const bool lists = chip.RulesOfAreas().capacity;
-    for (size_t i = 0; i < set.grid.size(); i++) // up to place 417
-        area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], lists);
+    // Up to place 417. Only sensors with few strips know the older form, which takes the place of the last
+    // ones.
+    const sensor::AreaRules areas = chip.RulesOfAreas();
+    const bool older = areas.strips == sensor::Size{2, 2};
+    for (size_t i = 0; i < set.grid.size() - older; i++)
+        area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], areas.capacity != 0);
+    if (older) rows.push_back({"Grid of areas", "Older form", &s.areas.brief, 0, 1, next(2), 2});
     place = 557; // up to 564
     area("Measuring areas", "Peak white", set.peakArea, true);
     place = 687; // up to 696
@@ -313,6 +317,15 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
              {std::pair("Pause ", &set.windows[i].pause), {"Length ", &set.windows[i].length}})
             rows.push_back(
                 {"Exposure windows", key + std::to_string(i + 1), member, 0, 1e9, Row::onlyInFiles, real});
+    return rows;
+}
+
+// Some values are offered only beside certain others. What a set holds must not follow from those that the
+// camera has at present, so a fresh camera is asked.
+std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
+{
+    std::vector<Row> rows;
+    camera.Sensor().Suppose(camera.DefaultSettings().sensor, [&] { rows = RowsAtPresent(set, camera); });
     return rows;
 }
 
@@ -382,7 +395,7 @@ Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
 ParameterSet::Grid GridOf(const sensor::AoiList &list)
 {
     ParameterSet::Grid grid;
-    if (!list.active || list.brief) return grid;
+    if (!list.active) return grid;
     const sensor::AreaGrid strips(list.entries);
     for (size_t i = 0; const auto &[x, width] : strips.columns) grid.at(i).x = x, grid[i++].width = width;
     for (size_t i = 0; const auto &[y, height] : strips.rows) grid.at(i).y = y, grid[i++].height = height;
@@ -404,7 +417,9 @@ void TakeGrid(sensor::Setup &next, const ParameterSet::Grid &grid, const sensor:
     const auto size = rules.Check(entries);
     Require(size.has_value());
     next.areas.entries = std::move(entries);
-    const sensor::Size factors = FactorsOf(next.binning, next.subsampling);
+    // Areas in the older form count pixels of the image.
+    const sensor::Size factors =
+        next.areas.brief ? sensor::Size{1, 1} : FactorsOf(next.binning, next.subsampling);
     next.area = ::RectOf(0, 0, sensor::RoundDown(size->width / factors.width, rules.step.width),
                          size->height / factors.height);
 }
@@ -413,28 +428,32 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
 {
     sensor::Settings &next = set.sensor;
     if (!next.scaler) next.scaler = {};
-    if (next.areas.brief) next.areas = {};
     // The areas are for the set's own binning, subsampling and scaler.
     sensor::Settings modes = next;
     modes.areas.active = false;
     modes.partial.mode = 0;
+    modes.area = CompleteArea(set, {1, 1}); // as its steps aren't known yet
+    modes.triggered = set.capture.triggerMode & VX_TRIGGER_KIND;
     sensor::Size step;
     sensor::AreaRules rules;
     present.Suppose(modes, [&] {
         step = present.GetAoiLimits().sizeStep;
         rules = present.Chip().RulesOfAreas();
+        if (!present.Chip().TakesTriggerDelay()) set.capture.triggerDelay = 0;
     });
     const Rect area = CompleteArea(set, step);
     const bool moved = std::exchange(next.area, area) != area;
     const sensor::Setup &before = set.before.sensor;
     const bool reducedAnew = next.binning != before.binning || next.subsampling != before.subsampling;
-    if (set.grid != GridOf(next.areas) || (reducedAnew && rules.AreStripes()))
+    if (set.grid != GridOf(next.areas) || next.areas.brief != before.areas.brief ||
+        (reducedAnew && rules.AreStripes()))
         TakeGrid(next, set.grid, rules);
     else if (moved)
         next.areas.active = false;
+    if (!next.areas.active && (next.areas.brief || before.areas.brief)) next.areas = {};
     if (next.area != before.area || reducedAnew || next.scaler != before.scaler) next.wishes.view = {};
-    const uint32_t excluded =
-        next.binning.bits | next.subsampling.bits | (next.mirror & present.Chip().Mirrors());
+    const uint32_t reduced = next.areas.brief ? 0 : next.binning.bits | next.subsampling.bits,
+                   excluded = reduced | (next.mirror & present.Chip().Mirrors());
     Require(!next.areas.active || !excluded || rules.AreStripes(), error::notSupported);
     for (size_t i = 0; i < set.measuring.size(); i++)
         next.measuring[i] = set.measuring[i].width ? std::optional(RectOf(set.measuring[i])) : std::nullopt;
@@ -488,8 +507,9 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     constexpr uint32_t byUserList = VX_HOTPIXEL_BY_USER_LIST;
     if (set.hotPixels.mode & byUserList && !camera.hotPixels.UserList())
         set.hotPixels.mode = (set.hotPixels.mode & ~byUserList) | VX_HOTPIXEL_BY_CAMERA_LIST;
-    if (!camera.Sensor().Chip().Kind().hotPixels.byThresholds)
-        set.hotPixels.mode &= ~uint32_t{VX_HOTPIXEL_BY_SENSOR}; // "By sensor" tells it
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    if (!chip.Kind().hotPixels.byThresholds && !chip.Has(Prop::HotPixelCorrection))
+        set.hotPixels.mode &= ~uint32_t{VX_HOTPIXEL_BY_SENSOR};
 
     renderer::ColorModeList modes = camera.colors.Modes();
     modes.Apply(set.colorModes);

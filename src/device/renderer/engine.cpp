@@ -223,7 +223,7 @@ void CEngine::State::CopyPlanes(const ImageDescriptor &image)
 
 void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
-    if ((image.processedOutside || IsSubstitute(image.pixelType)) && talvo::ipl::IsUsable())
+    if (image.NeedsOutside() && talvo::ipl::IsUsable())
         return outside.Convert(image, OutsideWishOf(image, now, flags), strips);
     const Level &level = CurrentLevel();
     const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
@@ -266,6 +266,8 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
 
 CEngine::CEngine() : state(std::make_unique<State>()) {}
 CEngine::~CEngine() = default;
+
+bool ImageDescriptor::NeedsOutside() const { return processedOutside || IsSubstitute(pixelType); }
 
 void CEngine::ConvertImage(ImageDescriptor image, uint32_t flags)
 {

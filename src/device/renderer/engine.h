@@ -33,6 +33,8 @@ struct ImageDescriptor {
     bool parallel = true;
     const Toning *toning = nullptr; // if set, it replaces the engine's
     formats::LineOrder order = {};
+
+    bool NeedsOutside() const; // only the SDK's library can process this frame
 };
 
 // Sums that some cameras deliver with a frame.

@@ -17,11 +17,11 @@ void Announcer::Follow(Frames frames, bool anew)
     if (chip.Has(Prop::ShutterMode))
         Tell(told.globalShutter, chip.IsShutterGlobal(),
              [this](bool on) { owner.SetFlashForGlobalShutter(on); });
-    if (chip.Has(Prop::GlobalShutter)) {
-        Tell(told.globalShutter, chip.Is(Prop::GlobalShutter),
-             [this](bool on) { owner.SetGlobalShutterFlag(on); });
-        if (!chip.TakesTriggerDelay()) owner.EndTriggerDelay();
-    }
+    if (chip.Has(Prop::GlobalShutter))
+        Tell(told.globalShutter, chip.Is(Prop::GlobalShutter), [this](bool on) {
+            owner.SetGlobalShutterFlag(on);
+            if (!chip.TakesTriggerDelay()) owner.EndTriggerDelay();
+        });
     FollowBoard(anew);
     owner.SetTriggerTimes(chip.TriggerTiming());
     owner.SetLeastTimeout(chip.GetModule() ? chip.GetModule()->LeastTimeout() : 0);

@@ -172,7 +172,7 @@ void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
                chip->Kind().blackLevelKinds.endsLive ? Frames::End : Frames::GoOn);
 }
 
-uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Kind().testImages | owner.TestImages(); }
+uint32_t CSensorBase::GetSupportedTestImages() const { return chip->TestImages() | owner.TestImages(); }
 
 static std::pair<uint32_t, uint32_t> TestImageRangeOfBoard(uint32_t image)
 {

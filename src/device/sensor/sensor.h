@@ -205,6 +205,7 @@ public:
     std::optional<int> FindGain(int channel, uint32_t factor) const;
     virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present
     virtual uint8_t StandardBlackLevel() const { return model.blackLevel; }       // in the present modes
+    virtual uint32_t TestImages() const { return model.testImages; }              // at present
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
     // A test image of the sensor that the board has to make; its value is the line with which it begins.
     virtual TestImage TestImageByBoard() const { return {}; }

@@ -75,9 +75,13 @@ public:
             values[reg::outputsOn] && values[reg::coreRuns] && (values[reg::operation] & 3) != 3 && frame > 0;
         if (!now.awake) return now;
 
-        const int first = Pair(reg::regionOrder + 1);
-        const int cleared = ClocksBefore(first + Pair(reg::shutterPulses)) - ClocksBefore(first);
-        const int half = Pair(reg::secondShutterEnd) != Pair(reg::shutterEnd) ? LengthIn(2) / 2 : 0;
+        const int first = Pair(reg::regionOrder + 1), last = first + Pair(reg::shutterPulses);
+        const int cleared = ClocksBefore(last) - ClocksBefore(first);
+        // Only the long lines of the first sweep have room for a second pulse. With a trigger the firmware
+        // uses its place for other lines.
+        const int next = ClocksBefore(last + 1) - ClocksBefore(last);
+        const bool second = next > LengthIn(0) && Pair(reg::secondShutterEnd) != Pair(reg::shutterEnd);
+        const int half = second ? next / 2 : 0;
         const int rest = frame - cleared - half + Pair(reg::gateBegin) - Pair(reg::shutterEnd);
         now.frameTime = frame / clock;
         now.triggeredTime = (wholeFrames + 1) * now.frameTime;

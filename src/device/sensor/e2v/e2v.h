@@ -135,6 +135,7 @@ public:
 
     bool HasMasterGain() const override { return !IsLogByHand(); }
     bool HasGainBoost() const override { return !IsLogByHand(); }
+    uint32_t TestImages() const override { return IsLogByHand() ? 0 : model.testImages; }
     uint8_t StandardBlackLevel() const override;
     Amplification AmplificationAt(int gain) const override;
 

@@ -49,6 +49,8 @@ void ImxSensor::CheckExclusions() const
                 !(partial && (Is(Prop::LevelTrigger) || Is(Prop::ShutterOption))),
             error::notSupported);
     Require(!partial || !Is(Prop::LongExposure), error::notSupportedByCamera);
+    const auto [image, value] = OwnTestImage();
+    Require(!value || TestImageRange(image).second);
 }
 
 void ImxSensor::Accompany(Prop prop)

@@ -95,6 +95,7 @@ private:
     bool HasMoreClocks() const;
     bool IsOffered(const imx::Clock &clock) const;
     const imx::ClockTable &AllClocks() const { return clocks[state.depth == VX_BIT_DEPTH_12]; }
+    std::vector<imx::Clock> OfferedClocks() const; // the slowest first
     imx::Clock NearestClock(uint32_t mhz) const;
 
     double LineUs() const { return state.clock.line / 74.0; }

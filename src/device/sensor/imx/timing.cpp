@@ -77,28 +77,33 @@ bool ImxSensor::HasMoreClocks() const
            });
 }
 
+// In some colour modes a network camera can't send as fast as any clock of the depth asks. It then has the
+// slowest one of the chip's own.
+std::vector<Clock> ImxSensor::OfferedClocks() const
+{
+    const auto all = std::views::values(AllClocks());
+    std::vector<Clock> offered;
+    std::ranges::copy_if(all, std::back_inserter(offered), [this](const Clock &c) { return IsOffered(c); });
+    if (offered.empty()) offered = {*std::ranges::find(all, Clock::native, &Clock::kind)};
+    return offered;
+}
+
 Clocks ImxSensor::PixelClocks() const
 {
-    std::vector<uint32_t> offered;
-    for (const Clock &clock : std::views::values(AllClocks()))
-        if (IsOffered(clock)) offered.push_back(clock.mhz);
-    // In some colour modes a network camera has no clock to offer. It then keeps the present one.
-    if (offered.empty()) offered = {state.clock.mhz ? state.clock.mhz : StandardClock()};
-    return Clocks::Of(std::move(offered), StandardClock());
+    std::vector<uint32_t> list;
+    for (const Clock &clock : OfferedClocks()) list.push_back(clock.mhz);
+    return Clocks::Of(std::move(list), StandardClock());
 }
 
 // The nearest clock on offer that needs no faster link than the present clock.
 Clock ImxSensor::NearestClock(uint32_t mhz) const
 {
-    const Clock *nearest = nullptr;
+    std::vector<Clock> offered = OfferedClocks();
+    const Clock slowest = offered.front();
+    if (state.clock.rate)
+        std::erase_if(offered, [this](const Clock &clock) { return clock.rate > state.clock.rate; });
     const auto distance = [mhz](const Clock &clock) { return std::abs(int(clock.mhz) - int(mhz)); };
-    for (const Clock &clock : std::views::values(AllClocks())) {
-        const bool possible = IsOffered(clock) && (!state.clock.rate || clock.rate <= state.clock.rate);
-        if (possible && (!nearest || distance(clock) < distance(*nearest))) nearest = &clock;
-    }
-    if (nearest) return *nearest;
-    const auto kept = AllClocks().find(state.clock.mhz ? state.clock.mhz : mhz);
-    return kept != AllClocks().end() ? kept->second : state.clock;
+    return offered.empty() ? slowest : *std::ranges::min_element(offered, {}, distance);
 }
 
 // A clock that an application chooses may need a faster link than the present one. When the present clock is

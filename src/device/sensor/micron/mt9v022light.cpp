@@ -87,6 +87,7 @@ KneeLimits Mt9v022::Knees() const
 
 void Mt9v022::SetPoints(std::vector<KneePoint> next)
 {
+    Require(!next.empty(), error::unspecified);
     const KneeLimits limits = Knees();
     for (KneePoint &point : next) {
         point.x = std::clamp(point.x, limits.min.x, limits.max.x);

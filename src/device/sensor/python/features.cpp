@@ -73,6 +73,7 @@ void PythonSensor::Command(Group group, uint32_t number, std::span<std::byte> re
             [](Python s, Word on) {
                 Require(s.state.automaticBlackLevel, error::notSupported);
                 Require(on <= 1);
+                Require(!on || !s.noiseTable.empty(), error::notSupported);
                 s.Change(s.state[Prop::NoiseCorrection], on);
             }),
         Row(VX_FEATURE_RESET_NOISE_CORRECTION,

@@ -32,15 +32,31 @@ int WholeOf(const talvo::Features &camera, const char *name)
     return static_cast<int>(std::clamp<int64_t>(camera.Find<int64_t>(name).value_or(0), 0, UINT16_MAX));
 }
 
-// Some cameras have a single factor for both directions. Once the horizontal one has changed it, the vertical
-// one is left alone.
+// Some cameras have a single factor for both directions, and let only one of them be written. Once that has
+// changed the other, this is left alone.
 void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
 {
     const ModeWord before = ReadMode(camera, names);
     if (mode == before) return;
-    if (camera.Has(names.x)) camera.Set(names.x, mode.FactorX());
-    if (camera.Has(names.y) && ReadMode(camera, names).FactorY() == before.FactorY())
-        camera.Set(names.y, mode.FactorY());
+    const auto paused = camera.Pause(); // while frames come, nothing can be written
+    std::array directions{std::pair(names.x, &ModeWord::FactorX), std::pair(names.y, &ModeWord::FactorY)};
+    if (!camera.CanWrite(names.x)) std::swap(directions[0], directions[1]);
+    for (const auto &[name, factor] : directions)
+        if (camera.Has(name) && (ReadMode(camera, names).*factor)() == (before.*factor)())
+            camera.Set(name, (mode.*factor)());
+}
+
+// The same part of the sensor with other factors.
+void Rescale(Setup &settings, Size from, Size to)
+{
+    View &view = settings.wishes.view;
+    if (view.image != settings.area) {
+        settings.area = Rescaled(settings.area, from, to);
+        return;
+    }
+    const Rect chosen =
+        RectOf(int(view.left), int(view.top), int(view.width), int(view.height)); // in pixels of the sensor
+    view.image = settings.area = Rescaled(chosen, {1, 1}, to);
 }
 
 // False: the present limits didn't allow the rate, and the camera has got the nearest one.
@@ -362,7 +378,7 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
     state.binning = ReadMode(camera, binningNames);
     state.subsampling = ReadMode(camera, subsamplingNames);
     areas = TalvoAreas(camera);
-    if (areas.factors != wished) state.area = Rescaled(state.area, wished, areas.factors);
+    if (areas.factors != wished) Rescale(state, wished, areas.factors);
     Resolve(Frames::Stop);
 }
 
