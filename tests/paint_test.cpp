@@ -62,6 +62,22 @@ TEST(Paint, DecodesCompressedPictures)
     EXPECT_EQ(pixel, 0xFF646464);
 }
 
+// When these functions run, the thread has lost what it had for itself.
+TEST(Paint, StillPaintsWhileTheProcessEnds)
+{
+    const auto end = [] {
+        static const Image image = ImageStore().Allocate(1000, 1, 8);
+        static const auto paint = [] {
+            std::vector<uint32_t> pixels(2000);
+            display::Paint({pixels.data(), 2000, 1}, image, {.width = 2000, .height = 1});
+        };
+        paint();
+        std::atexit([] { paint(); });
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 class Painting : public SimulatedCameras {
 protected:
     Painting() { Connect("[Camera1]\nPicture=ramp\n"); }
