@@ -64,6 +64,15 @@ private:
     std::shared_ptr<CDevice> device;
 };
 
+// Lives as long as a call of the application. A signal handler may end the process in the middle of one: then
+// its thread holds locks for good, and what would still close the cameras has to leave them alone.
+class InsideCall {
+public:
+    InsideCall();
+    ~InsideCall();
+    static bool IsThisThread();
+};
+
 // While application code runs inside the library (callbacks), its thread must not wait for a handle's lock:
 // whoever holds that may be waiting for this very thread. Its calls give up after a moment with accessDenied.
 class InsideCallback {
