@@ -1,6 +1,7 @@
 // The one library object: the handle table with its locks, and the switches of the whole process.
 #pragma once
 #include "core/turnlock.h"
+#include "oslib/thread.h"
 #include <array>
 #include <atomic>
 #include <memory>
@@ -71,6 +72,9 @@ public:
     InsideCall();
     ~InsideCall();
     static bool IsThisThread();
+
+private:
+    const oslib::NoTraps noTraps;
 };
 
 // While application code runs inside the library (callbacks), its thread must not wait for a handle's lock:
