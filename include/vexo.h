@@ -129,7 +129,11 @@ VX_API int vx_GetCameraList(VxCameraList *list);
 
 /* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with
  * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added to each: the sensor isn't started, and stays as it is. */
-enum { VX_BY_DEVICE_ID = 0x8000, VX_WITHOUT_SENSOR = 0x40000 };
+enum {
+    VX_BY_DEVICE_ID = 0x8000,
+    VX_BY_HANDLE = 0x4000, /* only for VX_DEVICE_MODE */
+    VX_WITHOUT_SENSOR = 0x40000,
+};
 
 /* Opens a camera. In: which one; out: its handle, 1 to 127. The window shows its live pictures (see
  * "Pictures in windows"); it may be null. */
@@ -2816,7 +2820,6 @@ enum {
      * open one: VX_BY_DEVICE_ID | VX_BY_HANDLE | (1000 + handle). */
     VX_DEVICE_MODE = 0x10001,
 };
-enum { VX_BY_HANDLE = 0x4000 };
 /* Configures a network camera; directions as with adapters. */
 VX_API int vx_AccessDeviceCfg(uint32_t device, uint32_t direction, uint32_t command, void *parameter,
                               uint32_t size);

@@ -21,6 +21,7 @@ TEST_F(AnyCamera, SurvivesAnyArguments)
     Connect(all);
     uint32_t on = 1;
     ASSERT_EQ(vx_Configuration(VX_CONFIGURATION_SET_TALVO_ONCE, &on, sizeof on), 0);
+    ::feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW); // as each Pascal program does
     for (uint32_t i = 0; i < cameras.size(); i++) {
         for (const uint32_t opening : {0u, uint32_t{VX_WITHOUT_SENSOR}}) {
             SCOPED_TRACE(cameras[i] + (opening ? ", which isn't started" : ""));

@@ -668,4 +668,28 @@ TEST_F(ThreadsDevice, LetTheProcessEndWhileCallsGoOn)
     EXPECT_EXIT(endEarly(), testing::ExitedWithCode(0), "");
 }
 
+// As Ctrl-C does while the application waits for the end of a callback.
+TEST_F(Device, LetsASignalHandlerEndTheProcessInTheMiddleOfACall)
+{
+    Connect("[Camera1]\n");
+    const auto end = [] {
+        uint32_t handle = 0;
+        if (vx_InitCamera(&handle, nullptr) != 0) return;
+        static std::atomic<bool> called = false;
+        VxCallback callback{};
+        callback.kind = VX_CALLBACK_RAW_FRAME;
+        callback.function = [](void *, VxRawFrame *, uint32_t *) {
+            for (called = true;;) ::pause();
+            return 0;
+        };
+        vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback);
+        Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+        Soon([] { return called.load(); });
+        std::signal(SIGALRM, [](int) { std::exit(0); });
+        ::ualarm(50'000, 0);
+        vx_StopLiveVideo(handle, VX_FORCE_STOP);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 } // namespace

@@ -62,6 +62,22 @@ TEST(Paint, DecodesCompressedPictures)
     EXPECT_EQ(pixel, 0xFF646464);
 }
 
+// When these functions run, the thread has lost what it had for itself.
+TEST(Paint, StillPaintsWhileTheProcessEnds)
+{
+    const auto end = [] {
+        static const Image image = ImageStore().Allocate(1000, 1, 8);
+        static const auto paint = [] {
+            std::vector<uint32_t> pixels(2000);
+            display::Paint({pixels.data(), 2000, 1}, image, {.width = 2000, .height = 1});
+        };
+        paint();
+        std::atexit([] { paint(); });
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 class Painting : public SimulatedCameras {
 protected:
     Painting() { Connect("[Camera1]\nPicture=ramp\n"); }
@@ -173,10 +189,16 @@ TEST_F(Painting, TheLogTellsOnceWhyNothingIsSeen)
     std::filesystem::current_path(folder);
     displayLog.Open();
     const auto linesAfterTwoPictures = [&](const char *text) {
-        for (int i = 0; i < 2; i++) EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         int count = 0;
-        std::ifstream log("VOD2Avudad-DirectX.log");
-        for (std::string line; std::getline(log, line);) count += line.find(text) != line.npos;
+        for (int i = 0; i < 2; i++) {
+            EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+            Soon([&] { // a slow server gets the picture later
+                std::ifstream log("VOD2Avudad-DirectX.log");
+                count = 0;
+                for (std::string line; std::getline(log, line);) count += line.find(text) != line.npos;
+                return count > 0;
+            });
+        }
         return count;
     };
     ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
@@ -208,6 +230,24 @@ TEST_F(ThreadsPainting, LivePicturesFollowTheWindowAndOutlastIt)
     }
     server.CloseWindow(window);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+}
+
+// Some window managers hold the server while a window is moved.
+TEST_F(ThreadsPainting, NobodyWaitsWhileAnotherProgramHoldsTheServer)
+{
+    XServer server;
+    const uint32_t window = server.OpenWindow(752, 480);
+    Open(window);
+    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
+    ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_FRAME, XServer::Handle(window)), 0);
+    for (const bool connected : {false, true}) {
+        xcb_grab_server(server.connection);
+        server.Sync();
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0) << connected;
+        for (int i = 0; i < 3; i++) ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0) << connected;
+        xcb_ungrab_server(server.connection);
+        EXPECT_TRUE(server.Shows(window, [&](int x, int y) { return PixelAt(x, y); })); // the newest
+    }
 }
 
 // The X library has one buffer for the name of its authority file.

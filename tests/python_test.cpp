@@ -142,6 +142,22 @@ TEST_F(Python, ObeysServiceTools)
     EXPECT_EQ(write(rowLength, 0), error::invalidParameter);
 }
 
+TEST_F(Python, DumpsItsRegistersInAnyLocale)
+{
+    struct Grouped : std::numpunct<char> {
+        std::string do_grouping() const override { return "\3"; }
+    };
+    Connect("");
+    std::filesystem::current_path(folder);
+    std::locale::global(std::locale(std::locale(), new Grouped));
+    Bench bench(554);
+    bench.base.Registers().WriteChipRegister(199, 0x1234);
+    bench.base.Registers().WriteChipRegister(0x1099, 1);
+    std::ifstream file("RegisterMap.txt");
+    const std::string dump(std::istreambuf_iterator<char>(file), {});
+    EXPECT_NE(dump.find("\nc7  | 1234\n"), dump.npos);
+}
+
 TEST_F(Python, KneePointsOutlastANewClock)
 {
     Bench bench(542);

@@ -22,7 +22,7 @@ void CloseCameras()
 
 struct CloseCamerasAtExit {
     CloseCamerasAtExit() { CLibrary::Instance().closeCameras = CloseCameras; }
-    ~CloseCamerasAtExit() { CloseCameras(); }
+    ~CloseCamerasAtExit() { InsideCall::IsThisThread() ? GlView::StandStill() : CloseCameras(); }
 };
 
 } // namespace
@@ -56,6 +56,7 @@ int vx_ExitCamera(uint32_t handle)
 {
     // A call that waits for a frame holds the handle's lock, so its wait is ended first. Closing may be
     // refused all the same.
+    const InsideCall inside;
     const auto open = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     std::optional<CCaptureEngine::NoWaiting> noWaiting;
     if (open && !open->capture.IsFrameThread()) noWaiting.emplace(open->capture);

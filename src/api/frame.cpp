@@ -24,6 +24,7 @@ int Finish(const char *name, CDevice *camera, const Answer &answer)
 
 int Run(const char *name, int handle, Answer (*body)(CDevice &, void *), void *context)
 {
+    const InsideCall inside;
     constexpr Answer noCamera{error::invalidHandle};
     if (!CLibrary::Instance().GetDevice(handle)) return Finish(name, nullptr, noCamera);
     try {

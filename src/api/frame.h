@@ -41,6 +41,7 @@ template <class Body> int Call(const char *name, uint32_t handle, Body body)
 // For exports that need no camera: without lock, log lines and last error.
 template <class Body> int CallLibrary(Body body)
 {
+    const InsideCall inside;
     return TranslateErrorCode(CodeOf([&] {
         CLibrary::Instance(); // opens the logs
         body();

@@ -46,6 +46,7 @@ int vx_ExitImageQueue(uint32_t handle)
 
 int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id)
 {
+    const InsideCall inside;
     // Without the handle's lock, which the frame to come doesn't need but other calls do.
     int next = 0;
     const KEM_RETURN_CODE code = CodeOf([&] {

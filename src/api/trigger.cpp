@@ -136,6 +136,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 // Without the handle's lock, so that it reaches a call that waits for the triggered frame.
 int vx_ForceTrigger(uint32_t handle)
 {
+    const InsideCall inside;
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     if (!camera) return VX_INVALID_HANDLE;
     return CodeOf([&] { camera->capture.ForceTrigger(); }) == error::none ? VX_SUCCESS : VX_FAILURE;

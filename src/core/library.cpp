@@ -8,7 +8,7 @@
 
 namespace {
 
-thread_local int callbackDepth = 0;
+thread_local int callDepth = 0, callbackDepth = 0;
 
 // How many forks lie between the program's first process and this one. Each call compares it: asking the
 // system for the process's id would take longer than most calls.
@@ -67,6 +67,10 @@ CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handl
     Require(slot.api.Take(InsideCallback::Patience()), error::accessDenied);
     device = CLibrary::Instance().GetDevice(handle);
 }
+
+InsideCall::InsideCall() { callDepth++; }
+InsideCall::~InsideCall() { callDepth--; }
+bool InsideCall::IsThisThread() { return callDepth > 0; }
 
 InsideCallback::InsideCallback() { callbackDepth++; }
 InsideCallback::~InsideCallback() { callbackDepth--; }

@@ -1,6 +1,7 @@
 // The one library object: the handle table with its locks, and the switches of the whole process.
 #pragma once
 #include "core/turnlock.h"
+#include "oslib/thread.h"
 #include <array>
 #include <atomic>
 #include <memory>
@@ -62,6 +63,18 @@ public:
 private:
     CLibrary::Slot &slot;
     std::shared_ptr<CDevice> device;
+};
+
+// Lives as long as a call of the application. A signal handler may end the process in the middle of one: then
+// its thread holds locks for good, and what would still close the cameras has to leave them alone.
+class InsideCall {
+public:
+    InsideCall();
+    ~InsideCall();
+    static bool IsThisThread();
+
+private:
+    const oslib::NoTraps noTraps;
 };
 
 // While application code runs inside the library (callbacks), its thread must not wait for a handle's lock,

@@ -90,29 +90,36 @@ struct Screen::State {
     {
         if (shared) xcb_shm_detach(connection, segment);
         if (memory) ::munmap(memory, capacity);
+        if (file >= 0) ::close(file);
         memory = nullptr;
         capacity = 0;
+        file = -1;
         shared = false;
     }
 
     void Allocate(size_t bytes)
     {
         Release();
-        const int file = ::memfd_create("vexo-screen", MFD_CLOEXEC);
+        file = ::memfd_create("vexo-screen", MFD_CLOEXEC);
         void *mapped = ::ftruncate(file, static_cast<off_t>(bytes)) == 0
                            ? ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
                            : MAP_FAILED;
-        if (mapped != MAP_FAILED && connection.MayShareMemory()) { // the request takes the descriptor over
-            const auto asked = xcb_shm_attach_fd_checked(connection, segment, file, true);
-            const auto error = Own(xcb_request_check(connection, asked));
-            if (error) Failed(drawable, "sharing memory", error->error_code);
-            shared = !error;
-        } else {
-            ::close(file);
-        }
         if (mapped == MAP_FAILED) throw std::bad_alloc();
         memory = static_cast<uint32_t *>(mapped);
         capacity = bytes;
+    }
+
+    // Offers new memory to the server.
+    void Share()
+    {
+        if (file < 0) return;
+        const int offered = std::exchange(file, -1);
+        if (!connection.MayShareMemory()) return void(::close(offered));
+        // The request takes the descriptor over.
+        const auto asked = xcb_shm_attach_fd_checked(connection, segment, offered, true);
+        const auto error = Own(xcb_request_check(connection, asked));
+        if (error) Failed(drawable, "sharing memory", error->error_code);
+        shared = !error;
     }
 
     // Without shared memory the pixels go through the socket, in strips that fit a request.
@@ -143,6 +150,7 @@ struct Screen::State {
 
     uint32_t *memory = nullptr;
     size_t capacity = 0;
+    int file = -1; // of the memory, until the server has it
     bool shared = false;
     Extent size{}; // of the picture in the memory
 };
@@ -186,6 +194,7 @@ void Screen::Put(int x, int y)
 {
     State &s = *state;
     const auto width = static_cast<uint16_t>(s.size.width), height = static_cast<uint16_t>(s.size.height);
+    s.Share();
     if (!s.format->IsPlain()) s.format->Pack(s.memory, s.size);
     xcb_create_gc(s.connection, s.context, s.drawable, 0, nullptr);
     if (s.shared)

@@ -1,5 +1,6 @@
 // Puts pixels into X11 windows and pixmaps of the application, through shared memory where the server takes
-// it. It connects when it is first needed. One thread at a time.
+// it. It connects when it is first needed. One thread at a time. Select and Put wait for the server, which
+// may take long: some window managers hold it while a window is moved.
 #pragma once
 #include <cstdint>
 #include <memory>

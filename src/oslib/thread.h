@@ -1,5 +1,6 @@
-// How the library starts its threads, and how it keeps signals and cancelling from a thread.
+// How the library starts its threads, and how it keeps signals, traps and cancelling from a thread.
 #pragma once
+#include <cfenv>
 #include <csignal>
 #include <pthread.h>
 #include <thread>
@@ -19,6 +20,22 @@ public:
 
 private:
     sigset_t before;
+};
+
+// While an object lives, floating-point errors don't trap in the calling thread, and never in the threads
+// that it starts: the application may have chosen that for its own arithmetic, as each Pascal program does.
+class NoTraps {
+public:
+    NoTraps();
+    ~NoTraps()
+    {
+        if (trapped) ::fesetenv(&before);
+    }
+    NoTraps(const NoTraps &) = delete;
+
+private:
+    const bool trapped;
+    fenv_t before;
 };
 
 // Every thread of the library begins here.

@@ -3,10 +3,9 @@
 #include "vexo.h"
 #include <algorithm>
 
-Image Unpacked(const Image &image)
+Image Unpacked(const Image &image, std::vector<uint8_t> &pixels)
 {
     if (image.frame.colorMode != uint32_t{VX_CM_JPEG}) return image;
-    thread_local std::vector<uint8_t> pixels;
     pixels.resize(image.bytes);
     const std::span<const uint8_t> data(image.pixels,
                                         std::min<size_t>(image.frame.interfaceWord, image.bytes));

@@ -2,7 +2,7 @@
 #pragma once
 #include "device/capture/images.h"
 #include "device/display/glview.h"
-#include "oslib/screen.h"
+#include "device/display/painter.h"
 #include "vexo.h"
 #include <atomic>
 #include <mutex>
@@ -69,8 +69,6 @@ public:
     void RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode);
 
 private:
-    void Draw(const Image &image, uint32_t drawable, const Settings &how);
-
     const std::function<void()> overlayLost;
     Layer layer;
     uint32_t mode = VX_DISPLAY_BITMAP;
@@ -80,9 +78,7 @@ private:
     Settings settings;
     std::shared_ptr<GlView> glView;
 
-    std::mutex drawing; // guards what follows
-    oslib::Screen screen;
-    KEM_RETURN_CODE lastResult = error::none; // of painting a live picture, where no caller can be told
+    display::Painter painter;
 };
 
 // The id of a window or a pixmap, which applications give as a pointer; 0 for what can't be one.

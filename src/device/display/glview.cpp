@@ -31,7 +31,12 @@ constexpr GlView::Kind kinds[] = {
      .bottomUp = true},
 };
 
+// Shared by the threads that use OpenGL, but not while they sleep.
+std::shared_timed_mutex driver;
+
 } // namespace
+
+void GlView::StandStill() { driver.try_lock_for(1s); }
 
 const GlView::Kind &GlView::KindOf(uint32_t mode)
 {
@@ -180,10 +185,11 @@ void GlView::Start(uint32_t target)
     auto opened = promise.get_future();
     stopping = false;
     thread = oslib::StartThread([this, target, promise = std::move(promise)]() mutable {
+        std::shared_lock drawing(driver);
         std::optional<GlWindow> gl;
         const KEM_RETURN_CODE code = CodeOf([&] { Open(gl, target); });
         promise.set_value(code);
-        if (code == error::none) Run(*gl);
+        if (code == error::none) Run(*gl, drawing);
     });
     if (const KEM_RETURN_CODE code = opened.get()) {
         Stop();
@@ -218,7 +224,7 @@ void GlView::Open(std::optional<GlWindow> &gl, uint32_t target)
     overlay.changed = true; // the new textures are empty
 }
 
-void GlView::Run(GlWindow &gl)
+void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawing)
 {
     if (!shown.pixels.empty()) gl.Load(GlWindow::Lower, shown.size, shown.pixels.data());
     while (!stopping) {
@@ -229,8 +235,10 @@ void GlView::Run(GlWindow &gl)
             FollowWindow(*size);
             Draw(gl, *size);
         });
+        drawing.unlock();
         std::this_thread::sleep_until(begin + kind.pause);
         gl.Wait(wake, size ? refresh.load() : 0ms);
+        drawing.lock();
     }
 }
 

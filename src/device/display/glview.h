@@ -10,6 +10,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <thread>
 
 // Any thread may call Show. All else is for the thread that has the handle's lock.
@@ -39,6 +40,9 @@ public:
     ~GlView() { Stop(); }
     // Ends the drawing, and leaves the window to others. The object may live on in other hands.
     void Stop();
+    // From now on no view draws. For the end of the process, whose driver of OpenGL ends, too, when no camera
+    // can be closed any more.
+    static void StandStill();
 
     // Hands a picture over to the thread. It replaces one that hasn't been drawn yet.
     void Show(const Image &image) noexcept;
@@ -86,7 +90,7 @@ private:
 
     void Refit(Extent picture);
     void Start(uint32_t target);
-    void Run(oslib::GlWindow &gl);
+    void Run(oslib::GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawing);
     void FollowWindow(Extent size);
     bool TakePicture();
     void Draw(oslib::GlWindow &gl, Extent size);

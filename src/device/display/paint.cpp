@@ -70,9 +70,7 @@ template <class Read> void Walk(Surface target, Picture picture, const Placing &
               height = std::min(target.height, down.scaled - down.cut);
     if (width <= 0 || picture.width <= 0) return;
 
-    thread_local std::vector<int> table; // keeps its memory from one picture to the next
-    table.resize(width);
-    int *const places = table.data();
+    std::vector<int> places(width);
     for (int x = 0; x < width; x++) places[x] = across[x];
     const bool straight = turn == Turn::None && across.scaled == across.size && across.cut == 0;
 
@@ -147,7 +145,8 @@ Placing AsItIs(const Image &image, Turn turn)
 
 void Paint(const Surface &target, const Image &image, const Placing &placing)
 {
-    const Picture picture = PictureIn(Unpacked(image));
+    std::vector<uint8_t> pixels;
+    const Picture picture = PictureIn(Unpacked(image, pixels));
     const PixelLayout &layout = formats::LayoutOf(picture.colorMode);
     const bool redFirst = picture.colorMode & VX_CM_RGB_ORDER;
     const auto walk = [&](auto read) { Walk(target, picture, placing, read); };

@@ -44,7 +44,8 @@ void Probe::OnPicture(const Image &picture, TaskThread &tasks) noexcept
     const std::lock_guard lock(mutex);
     if (!order || !order->pictures.Has(frame)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
-        const double sharpness = Sharpness(Unpacked(picture), order->part, {.step = 3});
+        std::vector<uint8_t> pixels;
+        const double sharpness = Sharpness(Unpacked(picture, pixels), order->part, {.step = 3});
         tasks.Post(std::bind_front(order->take, static_cast<int32_t>(std::lround(1000 * sharpness))));
         order.reset();
     });

@@ -110,6 +110,7 @@ void Scan::Close()
 // Other threads of the application may be opening cameras, so these are closed until none is held.
 void Scan::End()
 {
+    if (InsideCall::IsThisThread()) return;
     {
         std::lock_guard lock(starting);
         ended = true;

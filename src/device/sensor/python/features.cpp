@@ -133,6 +133,7 @@ void PythonSensor::DumpRegisters()
     // The file goes into the current folder, where a program with more rights than its user must not write.
     Require(!oslib::HasMoreRightsThanUser(), error::accessDenied);
     std::ostringstream text;
+    text.imbue(std::locale::classic());
     text << "Registermap Dump\n\nRegister | Value \n" << std::hex;
     for (uint32_t address = 0; address < registerCount; address++)
         text << address << "  | " << ReadChipRegister(address) << "\n";

@@ -1,0 +1,178 @@
+#include "device/display/painter.h"
+#include "core/log.h"
+#include "device/display/paint.h"
+#include "oslib/screen.h"
+#include "oslib/thread.h"
+#include "vexo.h"
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+namespace display {
+namespace {
+
+// A server that nobody holds answers within it. Frames that come meanwhile find room in their slots.
+constexpr std::chrono::milliseconds moment{50};
+
+// Of several choices in a render mode, the one that stands first in the list counts.
+template <class Value, size_t count>
+Value Choose(const std::pair<uint32_t, Value> (&choices)[count], uint32_t renderMode)
+{
+    for (const auto &[bit, value] : choices)
+        if (renderMode & bit) return value;
+    return {};
+}
+
+constexpr std::pair<uint32_t, Turn> turns[] = {{VX_RENDER_TURN_90, Turn::Quarter},
+                                               {VX_RENDER_TURN_180, Turn::Half},
+                                               {VX_RENDER_TURN_270, Turn::ThreeQuarters}};
+constexpr std::pair<uint32_t, View> views[] = {
+    {VX_RENDER_RED, View::Red},
+    {VX_RENDER_GREEN, View::Green},
+    {VX_RENDER_BLUE, View::Blue},
+    {VX_RENDER_RED_AS_GREY, View::RedAsGrey},
+    {VX_RENDER_GREEN_AS_GREY, View::GreenAsGrey},
+    {VX_RENDER_BLUE_AS_GREY, View::BlueAsGrey},
+};
+
+// Whether a render mode paints anything. It needs a size. It must not ask for the drawable that an image
+// keeps, as no image has one; with VX_RENDER_DRAWABLE the caller brings one.
+bool Draws(uint32_t renderMode)
+{
+    constexpr uint32_t sizes = 0xF, keptDrawable = 0x4000;
+    return renderMode & sizes && (renderMode & (keptDrawable | VX_RENDER_DRAWABLE)) != keptDrawable;
+}
+
+// room: what the window has to the right of and below the picture's position.
+Placing PlacingOf(const Image &image, uint32_t renderMode, oslib::Extent room)
+{
+    Placing placing = AsItIs(image, Choose(turns, renderMode));
+    placing.upsideDown = renderMode & VX_RENDER_UPSIDE_DOWN;
+    placing.view = Choose(views, renderMode);
+    if (renderMode & VX_RENDER_FIT) {
+        placing.width = room.width;
+        placing.height = room.height;
+    } else if (renderMode & VX_RENDER_HALF) {
+        placing.width /= 2;
+        placing.height /= 2;
+    }
+    return placing;
+}
+
+// Paints a picture into the screen's memory, and tells where it goes in the window; none: it isn't seen
+// there.
+std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Painter::Order &order,
+                           oslib::Extent window)
+{
+    // Positions in X11 have 16 bits.
+    const int x = std::clamp(order.x, INT16_MIN, INT16_MAX), y = std::clamp(order.y, INT16_MIN, INT16_MAX);
+    const oslib::Extent room{window.width - x, window.height - y};
+    Placing placing = PlacingOf(image, order.renderMode, room);
+    Require(placing.turn == Turn::None || (!placing.upsideDown && x == 0 && y == 0), error::notSupported);
+
+    placing.cutLeft = std::max(-x, 0);
+    placing.cutTop = std::max(-y, 0);
+    const int width = std::min(placing.width, room.width) - placing.cutLeft,
+              height = std::min(placing.height, room.height) - placing.cutTop;
+    if (width <= 0 || height <= 0) return {};
+    display::Paint({screen.Prepare({width, height}), width, height}, image, placing);
+    return Place{std::max(x, 0), std::max(y, 0)};
+}
+
+void Log(uint32_t window, const std::string &line)
+{
+    WriteTrace(displayLog, "Window 0x%X: %s", window, line.c_str());
+}
+
+} // namespace
+
+struct Painter::Easel {
+    void Run();
+    void PaintNext(const Order &order);
+
+    std::mutex drawing; // guards the screen, also while that waits for the server
+    oslib::Screen screen{Log};
+
+    std::mutex mutex; // guards what follows
+    std::condition_variable changed;
+    std::optional<Image> next; // the newest live picture, until it is painted
+    Order order;               // for that picture
+    std::vector<uint8_t> copy; // its pixels, if the frame thread has gone on
+    bool started = false, busy = false, ending = false;
+};
+
+Painter::Painter() : easel(std::make_shared<Easel>()) {}
+
+Painter::~Painter()
+{
+    const std::lock_guard lock(easel->mutex);
+    easel->ending = true;
+    easel->changed.notify_all();
+}
+
+void Painter::Render(const Image &image, const Order &order)
+{
+    if (!order.drawable || !Draws(order.renderMode)) return;
+    const std::lock_guard alone(easel->drawing);
+    oslib::Screen &screen = easel->screen;
+    const auto window = screen.Select(order.drawable);
+    const auto place = window ? Paint(screen, image, order, *window) : std::nullopt;
+    if (!place) return;
+    screen.Put(place->x, place->y);
+    screen.Select(order.drawable); // the server answers when the picture is there
+}
+
+void Painter::Show(const Image &image, const Order &order)
+{
+    if (!order.drawable || !Draws(order.renderMode)) return;
+    Easel &e = *easel;
+    std::unique_lock lock(e.mutex);
+    if (!e.started) oslib::StartThread([kept = easel] { kept->Run(); }).detach();
+    e.started = true;
+    const bool late = e.busy;
+    e.next = image;
+    e.order = order;
+    e.changed.notify_all();
+    if (!late) e.changed.wait_for(lock, moment, [&] { return !e.next && !e.busy; });
+    if (!e.next) return;
+    e.next.reset(); // unless there is memory for a copy
+    e.copy.assign(image.pixels, image.pixels + image.bytes);
+    e.next = image;
+    e.next->pixels = e.copy.data();
+}
+
+void Painter::Easel::Run()
+{
+    KEM_RETURN_CODE last = error::none;
+    for (std::unique_lock lock(mutex);;) {
+        changed.wait(lock, [this] { return next || ending; });
+        if (ending) return;
+        busy = true;
+        const Order now = order;
+        lock.unlock();
+        const KEM_RETURN_CODE code = CodeOf([&] { PaintNext(now); });
+        if (std::exchange(last, code) != code && code != error::none)
+            WriteTrace(displayLog, "Window 0x%X: painting failed: %s", now.drawable, ErrorText(code));
+        lock.lock();
+        busy = false;
+        if (code != error::none) next.reset();
+        changed.notify_all();
+    }
+}
+
+// The picture is needed only between the two steps that wait for the server.
+void Painter::Easel::PaintNext(const Order &now)
+{
+    const std::lock_guard alone(drawing);
+    const auto window = screen.Select(now.drawable);
+    std::unique_lock lock(mutex);
+    const auto image = std::exchange(next, std::nullopt);
+    const auto place = window && image ? Paint(screen, *image, now, *window) : std::nullopt;
+    lock.unlock();
+    if (place) screen.Put(place->x, place->y);
+}
+
+} // namespace display

@@ -1,0 +1,29 @@
+// Puts pictures into windows as vx_SetRenderMode says. The X server may take its time: some window managers
+// hold it while a window is moved. So live pictures are painted by a thread of their own.
+#pragma once
+#include "device/capture/images.h"
+#include <memory>
+
+namespace display {
+
+class Painter {
+public:
+    Painter();
+    ~Painter(); // doesn't wait for the server
+
+    struct Order {
+        uint32_t drawable = 0, renderMode = 0;
+        int32_t x = 0, y = 0; // of the picture in its window
+    };
+    // A live picture; from the frame thread, which waits for a moment only. While the server doesn't answer,
+    // pictures are left out, but for the newest: that comes later.
+    void Show(const Image &image, const Order &order);
+    // The picture is there when the call returns.
+    void Render(const Image &image, const Order &order);
+
+private:
+    struct Easel;
+    const std::shared_ptr<Easel> easel; // outlives the painter for as long as its thread waits for the server
+};
+
+} // namespace display
