@@ -145,18 +145,6 @@ void AutoControl::EndGain()
     Edit([](Settings &next) { next.brightness.gain = false; });
 }
 
-void AutoControl::HoldGain(bool held)
-{
-    if (held == settings.heldGain.has_value()) return;
-    Edit([=](Settings &next) {
-        bool &gain = next.brightness.gain;
-        if (held)
-            next.heldGain = std::exchange(gain, false);
-        else if (*std::exchange(next.heldGain, {}) && !next.peakWhite.mode)
-            gain = true;
-    });
-}
-
 void AutoControl::FollowTrigger(bool exposureFollowsInput)
 {
     std::optional<int> &before = settings.gainBefore;

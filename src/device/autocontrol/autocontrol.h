@@ -30,8 +30,6 @@ public:
         Skip balanceSkip = {4, 0};
         ColorTemperature temperature;
         PeakWhite peakWhite;
-        // Set while a test image keeps automatic gain off: whether that was on before.
-        std::optional<bool> heldGain;
         // Set while the exposure follows the trigger's input: the master gain before that.
         std::optional<int> gainBefore;
         bool operator==(const Settings &) const = default;
@@ -57,7 +55,6 @@ public:
     void SwitchFrameRate(bool on);
     void SwitchInSensor(sensor::Automatics::Function function, bool on);
     void EndGain(); // before an application sets the master gain; ends the sensor's own automatic gain, too
-    void HoldGain(bool held); // while a test image is shown
     // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
     // pictures behind it need the old gain again.
     void FollowTrigger(bool exposureFollowsInput);
