@@ -478,20 +478,22 @@ TEST(AutomaticsPeakWhite, RestsJustBelowWhiteIfNoExposureGivesTheShare)
     constexpr double turnsWhite = 6.43, coarse = 0.037;
     const auto stepAt = [](double exposure) { return exposure < 1 ? 0.001 : coarse; };
     const PeakWhite set;
-    autocontrol::PeakWhiteSearch search;
-    double exposure = 0.317;
-    const auto moves = [&] {
-        const double excess = (exposure < turnsWhite ? 0.0 : PeakWhite::all) - set.reference;
-        const PeakWhite::Sight seen{excess, std::clamp(turnsWhite / exposure, 1.0, 2.0)};
-        const auto next = search.Step(set, exposure, seen, {0.03, 20, stepAt(exposure)});
-        const double step = stepAt(next.value_or(exposure));
-        return next && std::exchange(exposure, std::floor(*next / step) * step) != exposure;
-    };
-    int most = 200;
-    while (moves() && --most) {}
-    EXPECT_GT(most, 0);
-    EXPECT_LT(exposure, turnsWhite);
-    EXPECT_GT(exposure, turnsWhite - 2 * coarse);
+    for (double exposure : {0.317, 6.4, 19.0}) {
+        SCOPED_TRACE(exposure);
+        autocontrol::PeakWhiteSearch search;
+        const auto moves = [&] {
+            const double excess = (exposure < turnsWhite ? 0.0 : PeakWhite::all) - set.reference;
+            const PeakWhite::Sight seen{excess, std::clamp(turnsWhite / exposure, 1.0, 2.0)};
+            const auto next = search.Step(set, exposure, seen, {0.03, 20, stepAt(exposure)});
+            const double step = stepAt(next.value_or(exposure));
+            return next && std::exchange(exposure, std::floor(*next / step) * step) != exposure;
+        };
+        int most = 30;
+        while (moves() && --most) {}
+        EXPECT_GT(most, 0);
+        EXPECT_LT(exposure, turnsWhite);
+        EXPECT_GT(exposure, turnsWhite - 2 * coarse);
+    }
 }
 
 TEST(AutomaticsMeter, TellsTheMeanOfARound)
