@@ -269,6 +269,31 @@ TEST_F(Automatics, WaitWhileFramesAreTakenWithOtherValues)
     }
 }
 
+TEST_F(Automatics, EndTogetherAtTheReference)
+{
+    Start("Light=6 2 1.5\nPicture=white\n");
+    for (const double exposure : {0.1, 1.0, 4.0, 20.0}) {
+        SCOPED_TRACE(exposure);
+        ASSERT_EQ(vx_SetExposureTime(handle, exposure, nullptr) | vx_SetHardwareGain(handle, -1, 60, 0, 0),
+                  0);
+        ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+        ASSERT_EQ(Set(VX_AUTO_SET_BALANCE_ONCE, 1) | Set(VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS), 0);
+        EXPECT_TRUE(TakeUntil(150, [&] { return !Get(VX_AUTO_GET_EXPOSURE) && !Get(VX_AUTO_GET_BALANCE); }));
+        EXPECT_NEAR(Brightness(), 128, 4.5);
+    }
+}
+
+// Each colour gain of this sensor changes the brightness by much, and the next exposure the colours.
+TEST_F(Automatics, DoNotChaseOneAnother)
+{
+    Start("Sensor=17\nPicture=white\nLight=0.797 1 1.120\n");
+    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS), 0);
+    Take(250);
+    const auto reached = Settings().sensor;
+    Take(40);
+    EXPECT_TRUE(Settings().sensor == reached);
+}
+
 TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
 {
     Start("Sensor=10\nBoard=0x40\nLight=20 20 20\n");

@@ -113,13 +113,14 @@ void AutoControl::Follow(const Conditions &next)
     meter.AwaitNewPicture();
 }
 
-// Without what rests: "once" waits for it.
+// Without what rests: "once" waits for it, and for the colours, which change the brightness.
 CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
 {
     CAutoContrastCtrl::Settings acting = settings.brightness;
     acting.exposure &= !conditions.exposureRests;
     acting.gain &= !conditions.gainRests;
     acting.once &= acting.exposure == settings.brightness.exposure;
+    acting.once &= conditions.balanceRests || !balance.IsSearching();
     return acting;
 }
 
@@ -292,8 +293,13 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
+// The first search goes beside the exposure, which is quick. Later ones wait while that moves, as the two
+// could chase one another for ever.
 void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 {
+    const sensor::Setup &setup = Sensor().Chip().Current();
+    const std::pair light(setup.exposure, setup.gains.master);
+    if (std::exchange(balancedLight, light) != light && balance.HasSearched()) return;
     const CAutoWBCtrl::Wish wish =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
                          {Sensor().GetHardwareGains(), settings.temperature}, seen.values, seen.rendering);

@@ -10,7 +10,7 @@ namespace autocontrol {
 
 // What the automatics have to know of a camera beside its sensor's settings.
 struct Conditions {
-    // What rests, as frames are taken with other values than those that are set.
+    // What rests, as frames are taken with other values than those that are set, or have no colours.
     bool exposureRests = false, gainRests = false, balanceRests = false;
     Rendering frames, pictures; // as the camera sends them, and as they are delivered
     bool operator==(const Conditions &) const = default;
@@ -91,6 +91,7 @@ private:
     Conditions conditions;
     CAutoContrastCtrl brightness;
     CAutoWBCtrl balance;
+    std::pair<double, int> balancedLight; // exposure and master gain at the last step of the white balance
     PeakWhiteSearch peakWhite;
     Rect image; // the sensor's area when the area of peak white was set
 };

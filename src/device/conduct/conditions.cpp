@@ -30,8 +30,9 @@ void CDevice::FollowConditions()
     scene.Show(!test && !sequenced);
 
     autocontrol::Conditions next;
-    next.balanceRests = test || sequenced & VX_SEQUENCER_GAIN;
-    next.gainRests = next.balanceRests || sequenced & VX_SEQUENCER_EXPOSURE ||
+    const bool otherGains = test || sequenced & VX_SEQUENCER_GAIN;
+    next.balanceRests = otherGains || !autocontrol::HasColors(capture.GetColorMode());
+    next.gainRests = otherGains || sequenced & VX_SEQUENCER_EXPOSURE ||
                      std::ranges::any_of(now.turns.InUse(), &sensor::Turn::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
     next.frames.negative = NegativeOf(colors.curve.ForCamera());
