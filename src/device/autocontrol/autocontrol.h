@@ -12,13 +12,17 @@ namespace autocontrol {
 struct Conditions {
     // What rests, as frames are taken with other values than those that are set, or have no colours.
     bool exposureRests = false, gainRests = false, balanceRests = false;
-    Rendering frames, pictures; // as the camera sends them, and as they are delivered
+    Rendering pictures;     // as they are delivered
+    bool converted = false; // the conversion changes levels, so what a board has measured doesn't show them
     bool operator==(const Conditions &) const = default;
 };
 
 class AutoControl {
 public:
-    explicit AutoControl(std::function<void(uint32_t message)> raise) : raise(std::move(raise)) {}
+    AutoControl(std::function<void(uint32_t message)> raise, std::function<size_t()> framesOnTheirWay)
+        : raise(std::move(raise)), framesOnTheirWay(std::move(framesOnTheirWay))
+    {
+    }
     void Attach(CSensorBase &to) { base = &to; } // call it first
 
     struct Settings {
@@ -67,8 +71,8 @@ public:
 
     void Follow(const Conditions &next); // pictures that were taken until now don't count any more
     void Step();                         // regulates by what the meter has measured since the last step
-    // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
-    void FollowSensor(bool anew, bool moves = false);
+    // After each change of the sensor's settings, also by Step. Moves: only its area has moved.
+    void FollowSensor(bool moves);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }
@@ -77,6 +81,7 @@ public:
 
 private:
     CSensorBase &Sensor() const;
+    void FitToSensor(bool moves);
     void OrderReadings();
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;
@@ -86,6 +91,7 @@ private:
     void StepPeakWhite(const PeakWhite::Sight &seen);
 
     const std::function<void(uint32_t message)> raise;
+    const std::function<size_t()> framesOnTheirWay;
     CSensorBase *base = nullptr;
     Settings settings;
     Conditions conditions;
