@@ -436,18 +436,33 @@ TEST(Micron, RefusesTheRangeOfATestImageWithoutOne)
             << c.image;
 }
 
+// The colour gains are 0 meanwhile.
+TEST_F(MicronCamera, ATestImageLeavesAutomaticGainOnAndKeepsWhatWasSet)
+{
+    Connect("[Camera1]\nSensor=19\n");
+    const uint32_t handle = Open(1);
+    const auto gains = [&] { return Device(handle).Sensor().GetHardwareGains(); };
+    const std::string file = folder + "/set.ini";
+    ASSERT_EQ(vx_SetHardwareGain(handle, 10, 20, 30, 40), 0);
+    ASSERT_EQ(vx_SetHardwareGain(handle, VX_AUTO_SET_GAIN, VX_KEEP, VX_KEEP, VX_KEEP), 0);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, VX_TEST_IMAGE_WHITE, 0), 0);
+    EXPECT_EQ(gains(), (sensor::Gains{10, 0, 0, 0}));
+    ASSERT_EQ(vx_SetHardwareGain(handle, VX_KEEP, VX_KEEP, VX_KEEP, 5), 0);
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
+    EXPECT_EQ(gains(), (sensor::Gains{10, 20, 30, 5}));
+    EXPECT_TRUE(Device(handle).automatics.GetSettings().brightness.gain);
+    ASSERT_EQ(vx_ResetToDefault(handle) | vx_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(gains(), (sensor::Gains{10, 20, 30, 5}));
+    vx_ExitCamera(handle);
+}
+
 TEST_F(MicronCamera, EachHasItsPeculiarities)
 {
     Connect("[Camera1]\nSensor=66\n[Camera2]\nSensor=10\n[Camera3]\nSensor=16\n");
     const uint32_t masterOnly = Open(1), synchronous = Open(2), locked = Open(3);
 
     EXPECT_EQ(vx_SetHardwareGain(masterOnly, 10, 20, VX_KEEP, VX_KEEP), VX_NOT_SUPPORTED);
-    ASSERT_EQ(vx_SetHardwareGain(masterOnly, VX_AUTO_SET_GAIN, VX_KEEP, VX_KEEP, VX_KEEP), 0);
-    for (const uint32_t image : {1, 2, 0}) {
-        ASSERT_EQ(vx_SetSensorTestImage(masterOnly, image, 0), 0);
-        EXPECT_EQ(Device(masterOnly).automatics.GetSettings().brightness.gain, image == 0);
-    }
-
     EXPECT_EQ(vx_SetExternalTrigger(masterOnly, VX_TRIGGER_RISING_SYNC), VX_NOT_SUPPORTED);
     ASSERT_EQ(vx_SetExternalTrigger(synchronous, VX_TRIGGER_RISING_SYNC), 0);
     double exposure = 5;

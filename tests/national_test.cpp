@@ -223,6 +223,10 @@ TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_NE(vx_SetExposureTime(handle, 5, nullptr), 0);
     EXPECT_GT(TriggeredMean(), 30);
+    EXPECT_EQ(SetAuto(VX_AUTO_SET_REFERENCE, 5) | SetAuto(VX_AUTO_SET_SKIP, 0), 0);
+    EXPECT_EQ(SetAuto(VX_AUTO_SET_ONCE, 1) | SetAuto(VX_AUTO_SET_EXPOSURE, 1), 0);
+    for (int i = 0; i < 8; i++) TriggeredMean();
+    EXPECT_FALSE(camera->automatics.GetSettings().brightness.exposure); // at its limit
     const std::string file = folder + "/set.ini";
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
 

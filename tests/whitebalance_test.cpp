@@ -101,6 +101,9 @@ TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
                 Run(40);
                 EXPECT_EQ(dials, settled);
                 EXPECT_EQ(dials.gains.master, 7);
+                dials.gains = {7, 60, 0, 30}; // by hand
+                Run(40);
+                EXPECT_LT(Tint(), 5);
                 settings.once = true;
                 EXPECT_TRUE(Run(12));
             }

@@ -6,17 +6,7 @@ using namespace api;
 
 int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value)
 {
-    return Call(__func__, handle, [=](CDevice &camera) {
-        const auto isPlain = [&] {
-            return camera.Sensor().Chip().Current().gainsBeforeTestImage.has_value();
-        };
-        const bool wasPlain = isPlain();
-        Awake(camera).SetSensorTestImage(image, value);
-        // The sensor has put its gains aside for the test image, or taken them back. Automatic gain ends with
-        // both.
-        if (isPlain() != wasPlain) camera.automatics.Edit([](auto &next) { next.brightness.gain = false; });
-        if (camera.Sensor().Chip().Kind().oddities.testImagesHoldGain) camera.automatics.HoldGain(image != 0);
-    });
+    return Call(__func__, handle, [=](CDevice &camera) { Awake(camera).SetSensorTestImage(image, value); });
 }
 
 int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images)

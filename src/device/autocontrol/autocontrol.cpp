@@ -69,12 +69,18 @@ void AutoControl::Apply(Settings next)
         balance.Wake();
     if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
-    FollowSensor(false);
+    FitToSensor(false);
 }
 
-void AutoControl::FollowSensor(bool anew, bool moves)
+void AutoControl::FollowSensor(bool moves)
 {
     if (!base) return;
+    FitToSensor(moves);
+    if (!moves) meter.AwaitNewPicture(framesOnTheirWay());
+}
+
+void AutoControl::FitToSensor(bool moves)
+{
     const sensor::Setup &setup = base->Chip().Current();
     const Rect before = std::exchange(image, setup.area);
     if (auto &area = settings.peakWhite.area; area && image != before)
@@ -83,7 +89,6 @@ void AutoControl::FollowSensor(bool anew, bool moves)
     // Some modes of a sensor take its master gain away.
     if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
     OrderReadings();
-    if (anew) meter.Discard();
 }
 
 void AutoControl::OrderReadings()
@@ -101,8 +106,8 @@ void AutoControl::OrderReadings()
     if (conditions.balanceRests) orders.skip[Meter::colors].reset();
     if (conditions.exposureRests) orders.skip[Meter::peakWhite].reset();
     for (const sensor::Turn &turn : setup.turns.InUse()) orders.round += turn.frames;
-    orders.frames = conditions.frames;
     orders.pictures = conditions.pictures;
+    orders.byBoard = !conditions.converted;
     meter.Order(orders);
 }
 
@@ -110,16 +115,17 @@ void AutoControl::Follow(const Conditions &next)
 {
     if (std::exchange(conditions, next) == next) return;
     OrderReadings();
-    meter.AwaitNewPicture();
+    meter.AwaitNewPicture(framesOnTheirWay());
 }
 
-// Without what rests: "once" waits for it.
+// Without what rests: "once" waits for it, and for the colours, which change the brightness.
 CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
 {
     CAutoContrastCtrl::Settings acting = settings.brightness;
     acting.exposure &= !conditions.exposureRests;
     acting.gain &= !conditions.gainRests;
     acting.once &= acting.exposure == settings.brightness.exposure;
+    acting.once &= conditions.balanceRests || !balance.IsSearching();
     return acting;
 }
 
@@ -143,18 +149,6 @@ void AutoControl::EndGain()
     if (RunningInSensor() & Automatics::autoGain)
         Sensor().GetAutomatics()->Switch(Automatics::autoGain, false);
     Edit([](Settings &next) { next.brightness.gain = false; });
-}
-
-void AutoControl::HoldGain(bool held)
-{
-    if (held == settings.heldGain.has_value()) return;
-    Edit([=](Settings &next) {
-        bool &gain = next.brightness.gain;
-        if (held)
-            next.heldGain = std::exchange(gain, false);
-        else if (*std::exchange(next.heldGain, {}) && !next.peakWhite.mode)
-            gain = true;
-    });
 }
 
 void AutoControl::FollowTrigger(bool exposureFollowsInput)
@@ -244,10 +238,7 @@ void AutoControl::SetColorTemperature(const ColorTemperature &temperature)
 
 void AutoControl::SetDials(const CAutoWBCtrl::Dials &dials)
 {
-    if (dials.gains != Sensor().GetHardwareGains()) {
-        Sensor().SetHardwareGain(dials.gains);
-        meter.AwaitNewPicture();
-    }
+    if (dials.gains != Sensor().GetHardwareGains()) Sensor().SetHardwareGain(dials.gains);
     settings.temperature = dials.temperature;
 }
 
@@ -261,7 +252,7 @@ void AutoControl::Step()
     if (const auto &seen = readings[Meter::brightness]) CodeOf([&] { StepBrightness(*seen); });
     if (const auto &seen = readings[Meter::colors]) CodeOf([&] { StepWhiteBalance(*seen); });
     if (const auto &seen = readings[Meter::peakWhite])
-        CodeOf([&] { StepPeakWhite({seen->values[0], seen->values[1]}); });
+        CodeOf([&] { StepPeakWhite({(*seen)[0], (*seen)[1]}); });
 }
 
 // Some chips take short exposures in finer steps.
@@ -289,12 +280,11 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
     const CAutoContrastCtrl::Wish wish =
-        brightness.Regulate(acting, dials, static_cast<int>(std::lround(seen.values[0])), seen.rendering);
+        brightness.Regulate(acting, dials, static_cast<int>(std::lround(seen[0])), conditions.pictures);
     if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);
     if (wish.gain) sensor.SetHardwareGain(gains);
-    if (wish.exposure || wish.gain) meter.AwaitNewPicture();
     if (wish.hurry) meter.Hurry(Meter::brightness);
     if (!wish.done) return;
     Edit([](Settings &next) {
@@ -304,11 +294,16 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
+// The first search goes beside the exposure, which is quick. Later ones wait while that moves, as the two
+// could chase one another for ever.
 void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 {
+    const sensor::Setup &setup = Sensor().Chip().Current();
+    const std::pair light(setup.exposure, setup.gains.master);
+    if (std::exchange(balancedLight, light) != light && balance.HasSearched()) return;
     const CAutoWBCtrl::Wish wish =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
-                         {Sensor().GetHardwareGains(), settings.temperature}, seen.values, seen.rendering);
+                         {Sensor().GetHardwareGains(), settings.temperature}, seen, conditions.pictures);
     SetDials(wish.dials);
     if (wish.hurry) meter.Hurry(Meter::colors);
     if (!wish.done) return;
@@ -323,8 +318,7 @@ void AutoControl::StepPeakWhite(const PeakWhite::Sight &seen)
     const double before = sensor.GetExposure();
     if (const auto next = peakWhite.Step(settings.peakWhite, before, seen, Exposures()))
         sensor.SetExposure(*next);
-    if (sensor.GetExposure() != before) return meter.AwaitNewPicture();
-    if (settings.peakWhite.mode != VX_AUTO_ONCE) return;
+    if (sensor.GetExposure() != before || settings.peakWhite.mode != VX_AUTO_ONCE) return;
     Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }

@@ -10,15 +10,19 @@ namespace autocontrol {
 
 // What the automatics have to know of a camera beside its sensor's settings.
 struct Conditions {
-    // What rests, as frames are taken with other values than those that are set.
+    // What rests, as frames are taken with other values than those that are set, or have no colours.
     bool exposureRests = false, gainRests = false, balanceRests = false;
-    Rendering frames, pictures; // as the camera sends them, and as they are delivered
+    Rendering pictures;     // as they are delivered
+    bool converted = false; // the conversion changes levels, so what a board has measured doesn't show them
     bool operator==(const Conditions &) const = default;
 };
 
 class AutoControl {
 public:
-    explicit AutoControl(std::function<void(uint32_t message)> raise) : raise(std::move(raise)) {}
+    AutoControl(std::function<void(uint32_t message)> raise, std::function<size_t()> framesOnTheirWay)
+        : raise(std::move(raise)), framesOnTheirWay(std::move(framesOnTheirWay))
+    {
+    }
     void Attach(CSensorBase &to) { base = &to; } // call it first
 
     struct Settings {
@@ -30,8 +34,6 @@ public:
         Skip balanceSkip = {4, 0};
         ColorTemperature temperature;
         PeakWhite peakWhite;
-        // Set while a test image keeps automatic gain off: whether that was on before.
-        std::optional<bool> heldGain;
         // Set while the exposure follows the trigger's input: the master gain before that.
         std::optional<int> gainBefore;
         bool operator==(const Settings &) const = default;
@@ -57,7 +59,6 @@ public:
     void SwitchFrameRate(bool on);
     void SwitchInSensor(sensor::Automatics::Function function, bool on);
     void EndGain(); // before an application sets the master gain; ends the sensor's own automatic gain, too
-    void HoldGain(bool held); // while a test image is shown
     // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
     // pictures behind it need the old gain again.
     void FollowTrigger(bool exposureFollowsInput);
@@ -70,8 +71,8 @@ public:
 
     void Follow(const Conditions &next); // pictures that were taken until now don't count any more
     void Step();                         // regulates by what the meter has measured since the last step
-    // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
-    void FollowSensor(bool anew, bool moves = false);
+    // After each change of the sensor's settings, also by Step. Moves: only its area has moved.
+    void FollowSensor(bool moves);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }
@@ -80,6 +81,7 @@ public:
 
 private:
     CSensorBase &Sensor() const;
+    void FitToSensor(bool moves);
     void OrderReadings();
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;
@@ -89,11 +91,13 @@ private:
     void StepPeakWhite(const PeakWhite::Sight &seen);
 
     const std::function<void(uint32_t message)> raise;
+    const std::function<size_t()> framesOnTheirWay;
     CSensorBase *base = nullptr;
     Settings settings;
     Conditions conditions;
     CAutoContrastCtrl brightness;
     CAutoWBCtrl balance;
+    std::pair<double, int> balancedLight; // exposure and master gain at the last step of the white balance
     PeakWhiteSearch peakWhite;
     Rect image; // the sensor's area when the area of peak white was set
 };

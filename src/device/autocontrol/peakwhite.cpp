@@ -3,7 +3,6 @@
 #include <bit>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 namespace autocontrol {
 namespace {
@@ -82,15 +81,11 @@ double PeakWhite::NextExposure(double exposure, const Sight &seen, const sensor:
 std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposure,
                                             const PeakWhite::Sight &seen, const sensor::Range &exposures)
 {
-    constexpr int mostTurns = 16;
-    const auto isAt = [](const Place &place, double where) {
-        return std::abs(place.exposure - where) < place.step / 2;
-    };
-    if (over) {
+    if (chosen) {
         // Noise alone may change the share by much, so "once" doesn't begin anew.
         const double tolerance =
             set.mode == VX_AUTO_ONCE ? PeakWhite::all : set.hysteresis + PeakWhite::all / 100.0;
-        if (isAt(*best, exposure) && std::abs(seen.excess - best->excess) <= tolerance) return {};
+        if (chosen->IsAt(exposure) && std::abs(seen.excess - chosen->excess) <= tolerance) return {};
         *this = {};
     }
     if (set.IsRight(seen)) {
@@ -98,18 +93,22 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
         return {};
     }
     const Place here{exposure, exposures.step, seen.excess};
-    // The search closes in: of pictures without any white, the last one was the nearest.
-    if (!best || here.Distance() <= best->Distance()) best = here;
-    const double next = set.NextExposure(exposure, seen, exposures);
-    const int now = next < exposure ? -1 : 1;
-    turns += std::exchange(way, now) * now < 0;
-    // A step back is in vain, unless it was nearer there.
-    over = turns == mostTurns || std::ranges::any_of(before, [&](const std::optional<Place> &place) {
-               return place && isAt(*place, next) && place->Distance() >= here.Distance();
-           });
-    before = {here, before[0]};
-    if (!over) return next;
-    return isAt(*best, exposure) ? std::nullopt : std::optional(best->exposure + best->step / 4);
+    const bool tooDark = seen.excess < 0;
+    (tooDark ? dark : bright) = here;
+    if (dark && bright && dark->exposure >= bright->exposure) // the light has changed
+        (tooDark ? bright : dark).reset();
+
+    double next = set.NextExposure(exposure, seen, exposures);
+    if (dark && bright) {
+        const double step = std::max(dark->step, bright->step); // chips round down, so a quarter is added
+        if (bright->exposure - dark->exposure < 1.5 * step) {
+            chosen = std::abs(dark->excess) <= std::abs(bright->excess) ? dark : bright;
+            next = chosen->exposure + chosen->step / 4;
+        } else if (next < dark->exposure + step || next > bright->exposure - step) {
+            next = std::midpoint(dark->exposure, bright->exposure) + step / 4;
+        }
+    }
+    return here.IsAt(next) ? std::nullopt : std::optional(next);
 }
 
 } // namespace autocontrol

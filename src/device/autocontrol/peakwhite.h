@@ -36,10 +36,10 @@ struct PeakWhite {
     double NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures) const;
 };
 
-// Lets the exposure come to rest where none gives the wanted share.
+// Closes in on the exposure between too little and too much white, and comes to rest where none is right.
 class PeakWhiteSearch {
 public:
-    // The next exposure. Nothing: this one is right, or none that was tried is nearer.
+    // The next exposure. Nothing: this one is right, or no other is nearer.
     std::optional<double> Step(const PeakWhite &set, double exposure, const PeakWhite::Sight &seen,
                                const sensor::Range &exposures);
 
@@ -47,12 +47,10 @@ private:
     struct Place {
         double exposure = 0, step = 0; // chips may take short exposures in finer steps
         double excess = 0;
-        double Distance() const { return std::abs(excess); }
+        bool IsAt(double where) const { return std::abs(exposure - where) < step / 2; }
     };
-    std::array<std::optional<Place>, 2> before; // the last two
-    std::optional<Place> best;
-    int turns = 0, way = 0;
-    bool over = false; // until the picture changes
+    std::optional<Place> dark, bright; // the last with too little white, and with too much
+    std::optional<Place> chosen;       // the search is over until the picture changes
 };
 
 } // namespace autocontrol

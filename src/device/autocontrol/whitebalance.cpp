@@ -24,6 +24,7 @@ CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains
 {
     active = red;
     onceCounter = 0;
+    searched = false;
     if (settings.type == byTemperature) {
         ColorTemperature &temperature = dials.temperature;
         temperature.kelvin = std::max(temperature.kelvin, GetMinKelvin(colors, temperature.rgbModel));
@@ -50,6 +51,7 @@ CAutoWBCtrl::Dials CAutoWBCtrl::FitToRange(const Settings &settings, Dials dials
 
 void CAutoWBCtrl::End()
 {
+    Wake();
     channels[red] = channels[blue] = {};
     channels[green].state = State::Idle;
 }
@@ -58,6 +60,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
                                         const Dials &dials, const Rgb &means, const Rendering &rendering)
 {
     if (rendering.negative) return RegulateNegative(settings, colors, dials, means, rendering);
+    searched |= search.over;
     if (settings.speed == 0 || settings.type == none || !active) return {dials};
     const bool stepsGains = settings.type == byGains;
     if (stepsGains)
@@ -78,7 +81,10 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
     }
     const Sight seen{dials, means[red] - means[green] - settings.offsetRed,
                      means[blue] - means[green] - settings.offsetBlue};
-    if (search.over && !seen.Resembles(*search.best, settings.hysteresis + 1)) Wake();
+    // What the gains couldn't take out of a tint wavers with the brightness.
+    if (search.over &&
+        !seen.Resembles(*search.best, std::max(settings.hysteresis + 1.0, search.best->Tint() / 8)))
+        Wake();
     return stepsGains ? StepGains(settings, colors, dials, seen)
                       : StepTemperature(settings, colors, dials, means, seen);
 }
@@ -119,10 +125,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
         const int move = distance / 4;
         search.turns += std::exchange(search.moves[0], move) * move < 0;
         search.over = std::abs(distance) < nearEnough || search.turns >= mostTurns;
-        if (!search.over) {
-            temperature.kelvin = static_cast<uint32_t>(now + move);
-            dials.gains = ComputeGains(colors, temperature, dials.gains);
-        }
+        if (!search.over) temperature.kelvin = static_cast<uint32_t>(now + move);
+        dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set by hand
     }
     onceCounter = settings.once ? onceCounter + 1 : 0;
     return {.dials = dials, .done = settings.once && (search.over || onceCounter >= onceSteps)};

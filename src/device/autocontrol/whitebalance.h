@@ -51,6 +51,8 @@ public:
     };
     const std::array<Channel, 3> &GetChannels() const { return channels; } // red, green, blue
     int GetActiveChannel() const { return active ? 8 << *active : -1; }    // the next to be regulated
+    bool IsSearching() const { return search.best && !search.over; }       // for gains that suit the light
+    bool HasSearched() const { return searched; } // since Begin it has come to rest at least once
 
 private:
     // Dials, and the colours of a picture that was taken with them.
@@ -85,6 +87,7 @@ private:
     std::array<Channel, 3> channels;
     std::array<CAutoRegulator, 3> regulators;
     Search search;
+    bool searched = false;
     std::optional<size_t> active;
     int onceCounter = 0;
 };

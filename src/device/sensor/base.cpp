@@ -163,7 +163,13 @@ Gains CSensorBase::GetHardwareGains()
 
 void CSensorBase::SetHardwareGain(const Gains &gains)
 {
-    chip->Edit([&](Setup &next) { next.gains = gains; }, Frames::GoOn);
+    const auto change = [&](Setup &next) {
+        if (auto &before = next.gainsBeforeTestImage) // what is set during the test image outlasts it
+            for (const auto gain : {&Gains::master, &Gains::red, &Gains::green, &Gains::blue})
+                if (gains.*gain != next.gains.*gain) (*before).*gain = gains.*gain;
+        next.gains = gains;
+    };
+    chip->Edit(change, Frames::GoOn);
 }
 
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)

@@ -170,10 +170,9 @@ struct LogicTraits {
 // What a single family needs.
 struct Oddities {
     formats::SensorType::Ids nameless = {}; // sensors that work, but are no product
-    bool bottomUp = false;           // the last line is sent first, and the conversion turns the picture
-    uint32_t captureOption = 2;      // the number by which applications switch Prop::CaptureOption on
-    bool plainTestImages = false;    // the colour gains are 0 while a test image is shown
-    bool testImagesHoldGain = false; // the automatic gain rests while a test image is shown
+    bool bottomUp = false;        // the last line is sent first, and the conversion turns the picture
+    uint32_t captureOption = 2;   // the number by which applications switch Prop::CaptureOption on
+    bool plainTestImages = false; // the colour gains are 0 while a test image is shown
     // Image formats are listed with the smallest first, and one that is asked for alone has a further capture
     // mode.
     bool ownFormatList = false;

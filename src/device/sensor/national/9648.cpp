@@ -63,6 +63,13 @@ public:
         return {100, static_cast<uint32_t>(percent + 0.5)};
     }
 
+    Range Exposures() const override
+    {
+        const LineTiming timing = Timing();
+        const double whole = timing.Exposure(ExposedLines());
+        return state.triggered ? Range{whole, whole, timing.line} : timing.Exposures();
+    }
+
     Flash GlobalFlash() const override { return Timing().RollingFlash(state.blank, ExposedLines(), true); }
 
 private:
