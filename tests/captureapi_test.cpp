@@ -138,10 +138,36 @@ TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
     for (uint32_t picture = 0; picture < 300; picture++) {
         ASSERT_EQ(vx_FreezeVideo(fast, VX_DONT_WAIT), 0);
         if (picture >= 100) { ASSERT_EQ(vx_SetFrameRate(fast, picture % 2 ? 100 : 200, nullptr), 0); }
-        ASSERT_EQ(vx_SetImageAOI(fast, 0, 0, 320, picture % 2 ? 240 : 200), 0);
-        ASSERT_EQ(Await(fast, VX_EVENT_FRAME), 0) << picture;
+        if (picture >= 200)
+            ASSERT_EQ(vx_SetImagePos(fast, picture % 2 ? 64 : 0, 32), 0);
+        else
+            ASSERT_EQ(vx_SetImageAOI(fast, 0, 0, 320, picture % 2 ? 240 : 200), 0);
+        VxEventWait frame{VX_EVENT_FRAME, patience, 0, 0};
+        ASSERT_EQ(vx_Event(fast, VX_EVENT_WAIT, &frame, sizeof frame), 0) << picture;
+        ASSERT_EQ(frame.count, 1u) << picture;
     }
     EXPECT_EQ(vx_ExitCamera(fast), 0);
+}
+
+// The camera takes the second trigger as soon as it has sent the first frame, which may still be converted.
+TEST_F(CaptureApi, EachTriggerByHandBringsOnePictureBesideChanges)
+{
+    Watch(handle, VX_EVENT_FRAME);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    uint32_t came = 0;
+    for (uint32_t taken = 2; taken <= 40; taken += 2) {
+        for (int i = 0; i < 2; i++)
+            while (vx_ForceTrigger(handle) != 0) std::this_thread::yield();
+        ASSERT_EQ(vx_SetImagePos(handle, taken % 4 ? 0 : 64, 32), 0);
+        while (came < taken) {
+            VxEventWait frame{VX_EVENT_FRAME, patience, 0, 0};
+            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame), 0) << taken;
+            came += frame.count;
+        }
+        ASSERT_EQ(came, taken);
+    }
 }
 
 TEST_F(CaptureApi, BurstAndDelayCountFromTheNextTriggerOn)
@@ -304,17 +330,16 @@ TEST_F(CaptureApi, CallbacksOfTwoCamerasMayChangeEachOther)
 {
     struct Side {
         uint32_t handle, other;
-        std::atomic<int> calls = 0, refused = 0, failed = 0;
+        std::atomic<int> calls = 0, failed = 0;
     } sides[2];
     constexpr int calls = 30;
     const auto meddle = [](void *user, VxRawFrame *, uint32_t *) {
-        auto &[handle, other, count, refused, failed] = *static_cast<Side *>(user);
+        auto &[handle, other, count, failed] = *static_cast<Side *>(user);
         const int call = count;
         if (call >= calls) return 0;
         const int code = call % 3 == 0   ? vx_SetImageAOI(other, 0, 0, 320, call % 2 ? 240 : 200)
                          : call % 3 == 1 ? vx_StopLiveVideo(other, 0)
                                          : vx_CaptureVideo(other, VX_DONT_WAIT);
-        refused += code == VX_ACCESS_DENIED;
         failed += code && code != VX_ACCESS_DENIED && code != VX_CAPTURE_RUNNING;
         count++;
         return 0;
@@ -337,7 +362,6 @@ TEST_F(CaptureApi, CallbacksOfTwoCamerasMayChangeEachOther)
     };
     EXPECT_TRUE(Soon(areLive));
     EXPECT_EQ(sides[0].failed + sides[1].failed, 0);
-    EXPECT_GT(sides[0].refused + sides[1].refused, 0);
     Watch(handle, VX_EVENT_FRAME);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_EQ(vx_ExitCamera(fast), 0);

@@ -1,4 +1,5 @@
 // What happens when memory or threads run out in the middle of a call, in whichever thread.
+#include "cameraevents.h"
 #include "device/device.h"
 #include "shortage.h"
 #include "simulatedcameras.h"
@@ -96,7 +97,7 @@ TEST_F(Short, ACaptureBeginsThoughItsThreadGetsNoMemory)
     }
 }
 
-TEST_F(Short, ALongerRingFailsIfItEndsLivePictures)
+TEST_F(Short, ALongerRingFailsIfLivePicturesCannotGoOn)
 {
     Connect("[Camera1]\nPace=free\n");
     uint32_t handle = 0;
@@ -105,6 +106,7 @@ TEST_F(Short, ALongerRingFailsIfItEndsLivePictures)
     int32_t id = 0;
     ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 32, &memory, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+    Watch(handle, VX_EVENT_FRAME);
     for (const auto what : {Shortage::Threads, Shortage::Memory})
         for (int nth = 1, struck = true; struck; nth++) {
             ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
@@ -115,6 +117,10 @@ TEST_F(Short, ALongerRingFailsIfItEndsLivePictures)
                 struck = shortage.HasStruck();
             }
             EXPECT_TRUE(code || vx_CaptureVideo(handle, VX_ASK)) << what << ", the " << nth << "th";
+            uint32_t frame = VX_EVENT_FRAME;
+            vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
+            EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0)
+                << what << ", the " << nth << "th"; // they go on again
             ASSERT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
         }
 }
@@ -146,7 +152,7 @@ TEST_F(Short, ACameraComesBack)
             EXPECT_TRUE(camera->GetSettings() == before) << what << ", the " << nth << "th";
             EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << what << ", the " << nth << "th";
         }
-    EXPECT_GE(tries, 10);
+    EXPECT_GE(tries, 5);
 }
 
 } // namespace

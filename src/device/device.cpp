@@ -282,10 +282,10 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
     RememberTwins(cameras);
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) { return IsOwn(camera); });
     if (!lost && (here == cameras.end() || IsSilent())) Lose();
-    const auto isUnfinished = [&] { return here != cameras.end() && (lost || capture.IsStranded()); };
-    if (isUnfinished()) CodeOf([&] { Return(*here); });
+    const bool isBack = here != cameras.end() && lost;
+    if (isBack) CodeOf([&] { Return(*here); });
     if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { FollowHost(); });
-    return isUnfinished();
+    return isBack && lost;
 }
 
 void CDevice::Lose()
@@ -302,21 +302,19 @@ void CDevice::Lose()
 void CDevice::Return(const CCameraList::Camera &camera)
 {
     const CameraApiLock lock(handle);
-    if (!Owns(lock)) return;
-    const bool returns = lost;
+    if (!Owns(lock) || !lost) return;
     {
         const CCaptureEngine::Standstill standstill(capture); // a live picture goes on behind it
-        if (returns)
-            ChangeOrUndo([&] { SetUpAt(camera); },
-                         [this] {
-                             capture.ExitCapture();
-                             driver.Close();
-                             capture.Interrupt(); // as long as it is lost nobody waits for a frame
-                         });
+        ChangeOrUndo([&] { SetUpAt(camera); },
+                     [this] {
+                         capture.ExitCapture();
+                         driver.Close();
+                         capture.Interrupt(); // as long as it is lost nobody waits for a frame
+                     });
         lost = false;
-        capture.LetTriggerIn();
+        if (!capture.IsLiveRunning()) capture.StopCapture(); // which lets a trigger in that waited for it
     }
-    if (returns) Tell(VX_MESSAGE_RETURNED);
+    Tell(VX_MESSAGE_RETURNED);
 }
 
 void CDevice::SetUpAt(const CCameraList::Camera &place)

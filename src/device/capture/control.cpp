@@ -278,23 +278,32 @@ void CaptureControl::OnRequestComplete(uint32_t number)
 
 // A message of the driver may be older than its answer to the last request, or than the frame of that
 // request. Such a message is ignored.
-void CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
+bool CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
 {
+    bool endsByItself;
     {
         std::lock_guard lock(mutex);
-        if (number != sent && (handled == sent || complete == sent)) return;
+        if (number != sent && (handled == sent || complete == sent)) return false;
+        endsByItself = code == capture::stop && number == handled;
         // A single capture that ends by itself runs until its frame is delivered: see OnRequestComplete.
-        if (single && code == capture::stop && number == handled) return;
+        if (single && endsByItself) return false;
         handled = number;
         state = StateAfter(code, number);
     }
     changed.notify_all();
+    return endsByItself;
 }
 
 CaptureControl::State CaptureControl::StateAfter(uint32_t code, uint32_t number) const
 {
     if (code == capture::stop || number == complete) return Stopped;
     return code == capture::suspend ? Suspended : Running;
+}
+
+void CaptureControl::RemindLater() noexcept
+{
+    reminds = true;
+    statusEvent->Set();
 }
 
 bool CaptureControl::IsInterrupted() const
@@ -324,7 +333,13 @@ uint32_t CaptureControl::TriggerCode() const
 
 void CaptureControl::StatusThread()
 {
-    for (statusEvent->Wait(); !stopping; statusEvent->Wait()) {
+    constexpr auto later = 500ms;
+    for (;;) {
+        if (!reminds)
+            statusEvent->Wait();
+        else if (!statusEvent->WaitFor(later) && reminds.exchange(false))
+            CodeOf([this] { events.OnReminder(); });
+        if (stopping) return;
         StatusRecord status;
         status.header.size = sizeof status;
         status.header.capacity = statusEntries;
@@ -342,7 +357,7 @@ void CaptureControl::Dispatch(const StatusEntry &entry)
         events.TakeSlotsBack();
         reclaimedEvent->Set();
     } else if (name == entry::stateChanged) {
-        OnStateChanged(entry.values[0], entry.values[1] != 0, entry.values[2]);
+        if (OnStateChanged(entry.values[0], entry.values[1] != 0, entry.values[2])) reminds = true;
     } else if (name == entry::configured) {
         events.GoOn();
         {

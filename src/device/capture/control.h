@@ -24,6 +24,8 @@ public:
     virtual void GoOn() = 0;
     virtual void OnStatus(devicedriver::entry::Name name) = 0;
     virtual void OnNotify() = 0;
+    // A while after RemindLater, or after a live capture has broken off.
+    virtual void OnReminder() = 0;
 };
 
 class CaptureControl {
@@ -56,6 +58,7 @@ public:
     void Suspend();                          // until Resume; pairs of the two nest
     bool Resume();                           // false: nothing ran before, or other pairs still hold it
     void OnRequestComplete(uint32_t number); // nothing more comes for this request
+    void RemindLater() noexcept;             // it needs no memory
 
     bool IsInterrupted() const;
     bool IsRunning() const;
@@ -67,7 +70,7 @@ private:
     void Push();
     uint32_t Request(uint32_t code, bool single = true);
     void Follow(const devicedriver::CaptureRequest &request);
-    void OnStateChanged(uint32_t code, bool single, uint32_t number);
+    bool OnStateChanged(uint32_t code, bool single, uint32_t number); // true: broken off
     void StatusThread();
     void Dispatch(const devicedriver::StatusEntry &entry);
 
@@ -91,7 +94,7 @@ private:
 
     bool timesApart = false;
     std::shared_ptr<oslib::CEvent> bufferEvent, reclaimedEvent, statusEvent, notifyEvent;
-    std::atomic<bool> stopping = false;
+    std::atomic<bool> stopping = false, reminds = false;
     std::thread statusThread, notifyThread;
 };
 

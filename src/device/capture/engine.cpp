@@ -88,7 +88,8 @@ void CCaptureEngine::Interrupt() noexcept
 
 bool CCaptureEngine::IsWanted() const
 {
-    return asked.wish == Wish::Live || (asked.wish == Wish::Single && !frames.HasFrameSince(asked.request));
+    return asked.wish == Wish::Live ||
+           (asked.wish == Wish::Single && !(control.IsIdle() && frames.HasFrameSince(asked.request)));
 }
 
 void CCaptureEngine::Check(Wish next, uint32_t wait) const
@@ -140,6 +141,7 @@ KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
 uint32_t CCaptureEngine::Begin(uint32_t wait)
 {
     Require(!control.IsInterrupted(), error::noCamera);
+    Require(initialized, error::unspecified);
     if (const Step &before = asked.steps.first) before();
     const bool single = asked.wish == Wish::Single;
     if (!single) flash.FitTrigger();
@@ -149,8 +151,9 @@ uint32_t CCaptureEngine::Begin(uint32_t wait)
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
+    const auto lock = LockTrigger();
     const uint32_t request = control.Start(single);
-    ChangeOrUndo([this] { StartFrame(); }, [this] { Halt(); });
+    ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
     return request;
 }
 
@@ -198,7 +201,6 @@ void CCaptureEngine::EndSinglePicture()
 void CCaptureEngine::End()
 {
     asked = {};
-    stranded = false;
     frames.ForgetWishes();
     if (!waiting || control.IsInterrupted()) return;
     Halt();
@@ -208,7 +210,6 @@ void CCaptureEngine::End()
 void CCaptureEngine::Halt()
 {
     Require(initialized || control.IsInterrupted(), error::unspecified);
-    frames.AwaitRest();
     control.Stop();
     frames.Discard();
 }
@@ -220,7 +221,9 @@ void CCaptureEngine::BeginStandstill()
     standstills++;
     ChangeOrUndo(
         [this] {
-            if (control.IsRunning()) Halt();
+            if (!control.IsRunning()) return;
+            frames.AwaitRest();
+            Halt();
         },
         [this] { EndStandstill(); });
 }
@@ -228,13 +231,25 @@ void CCaptureEngine::BeginStandstill()
 void CCaptureEngine::EndStandstill() noexcept
 {
     standstills--;
-    stranded = CodeOf([this] { GoOn(false); }) != error::none;
+    Continue();
+}
+
+// What can't go on now, as memory is short or the camera isn't ready, is tried again. A camera that went is
+// set up first when it is back.
+void CCaptureEngine::Continue() noexcept
+{
+    if (CodeOf([this] { GoOn(false); }) != error::none && !control.IsInterrupted()) control.RemindLater();
+}
+
+void CCaptureEngine::OnReminder()
+{
+    ChangeOrUndo([this] { events.Post([this] { Continue(); }); }, [this] { control.RemindLater(); });
 }
 
 void CCaptureEngine::GoOn(bool atStandstill)
 {
     if (standstills > atStandstill || !control.IsIdle() || !IsWanted()) return;
-    if (asked.wish == Wish::Single && frames.HasUndelivered())
+    if (asked.wish == Wish::Single && (frames.HasUndelivered() || !IsWanted()))
         return; // it has come while frames were suspended
     Begin(noWait);
     asked.begunAnew = true;
@@ -242,14 +257,15 @@ void CCaptureEngine::GoOn(bool atStandstill)
 
 void CCaptureEngine::SuspendCapture()
 {
+    if (frames.OwesTriggered()) frames.AwaitRest(); // to repeat the trigger
     control.Suspend();
-    if (frames.AwaitsTriggered() && frames.HasUndelivered()) frames.ExpectTriggered(false);
 }
 
 void CCaptureEngine::ResumeCapture() noexcept
 {
     CodeOf([this] {
-        if (control.Resume()) StartFrame();
+        const auto lock = LockTrigger();
+        if (control.Resume()) ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
     });
 }
 

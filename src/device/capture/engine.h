@@ -75,8 +75,6 @@ public:
     // Begins what the application has asked for, unless it runs, or something else keeps it waiting than the
     // caller's own standstill.
     void GoOn(bool atStandstill);
-    // What was asked for could not go on. Any thread
-    bool IsStranded() const { return stranded; }
 
     // For a long operation that captures for itself, at a standstill. Its frames go into an image of the
     // library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
@@ -199,7 +197,9 @@ private:
     void GoOn() override { frames.GoOn(); }
     void OnStatus(devicedriver::entry::Name name) override;
     void OnNotify() override { events.OnCapture(CaptureEvent::Notify, 0); }
+    void OnReminder() override;
     void RestartLive();
+    void Continue() noexcept;
     void Connect();
 
     struct Asked {
@@ -224,6 +224,7 @@ private:
     void SwitchTrigger(Trigger next);
     void ChooseTrigger(const Trigger &next);
     void SendTrigger();
+    std::unique_lock<std::recursive_timed_mutex> LockTrigger();
     bool IsWanted() const;
     void End();
     void Halt();
@@ -255,7 +256,6 @@ private:
     std::optional<Trigger> waiting; // the chosen trigger, until what was asked for has ended
     Asked asked;
     int standstills = 0;
-    std::atomic<bool> stranded = false;
     bool lent = false; // to a long operation
 
 public:
@@ -270,6 +270,7 @@ private:
     CImgMemPool pool;
     CapEng::FrameThread frames;
 
+    std::recursive_timed_mutex triggering;     // see LockTrigger
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
     // The driver wants live capture restarted, and a task for it is under way.
     std::atomic<bool> restarting = false;

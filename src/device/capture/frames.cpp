@@ -175,7 +175,7 @@ void FrameThread::OnFailure(const CompletionRecord &record)
     const bool news = errorClass != requestRefused ||
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     const bool ends = failed || record.status & framestatus::requestComplete;
-    if (ends || detail) Arrive(record.request);
+    if (ends || detail) Arrive(record.request, std::max(detail, 1U));
     if (news && (failed || detail)) CodeOf([&] { OnFrameLost(errorClass, detail); });
     if (ends) Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }
@@ -190,9 +190,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
         previous = current;
         current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
                    information.startUs, information.endUs};
-        account.arrived = completion.record.request;
-        account.triggered = false;
     }
+    Arrive(completion.record.request, 1 + information.missedFrames);
     // If this fails because the camera has just gone, the frame is still delivered.
     CodeOf([this] { control.ApplyPendingTimeouts(); });
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
@@ -359,11 +358,11 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
     published.notify_all();
 }
 
-void FrameThread::Arrive(uint32_t ofRequest)
+void FrameThread::Arrive(uint32_t ofRequest, uint32_t frames)
 {
     std::lock_guard lock(mutex);
     account.arrived = ofRequest;
-    account.triggered = false;
+    account.triggered = std::max(account.triggered - static_cast<int>(frames), 0);
 }
 
 bool FrameThread::HasUndelivered()
@@ -444,16 +443,26 @@ KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t wish, std::chrono::milliseco
     return error::timeout;
 }
 
-bool FrameThread::ExpectTriggered(bool expected)
+void FrameThread::ExpectTriggered(int more)
 {
     std::lock_guard lock(mutex);
-    return std::exchange(account.triggered, expected);
+    account.triggered = std::max(account.triggered + more, 0);
 }
 
-bool FrameThread::AwaitsTriggered() const
+bool FrameThread::OwesTriggered() const
 {
     std::lock_guard lock(mutex);
-    return account.triggered;
+    return account.triggered > 0;
+}
+
+bool FrameThread::AwaitsTriggered()
+{
+    if (!OwesTriggered()) return false;
+    std::optional<Rest> rest;
+    if (!IsThisThread()) rest.emplace(*this, true);
+    CodeOf([this] { pool.Fetch(); });
+    std::lock_guard lock(mutex);
+    return account.triggered > static_cast<int>(pool.CompletedCount());
 }
 
 FrameThread::Account FrameThread::Exchange(const Account &next)
@@ -466,7 +475,7 @@ void FrameThread::ForgetWishes()
 {
     std::lock_guard lock(mutex);
     account.stealing.reset();
-    account.triggered = false;
+    account.triggered = 0;
 }
 
 void FrameThread::EndWait()

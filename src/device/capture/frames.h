@@ -86,15 +86,16 @@ public:
     uint32_t AskToSteal(uint32_t colorMode);
     KEM_RETURN_CODE WaitForStolen(uint32_t wish, std::chrono::milliseconds limit);
 
-    // Whether a trigger by hand still waits for its frame. To set it returns what held before.
-    bool ExpectTriggered(bool expected);
-    bool AwaitsTriggered() const;
+    // Frames that triggers by hand start. Awaited are those that the driver hasn't brought yet.
+    void ExpectTriggered(int more);
+    bool AwaitsTriggered(); // behind AwaitRest
+    bool OwesTriggered() const;
 
     // What the application has had of its frames, and what it still waits for. A long operation puts it
     // aside, and so brings the application neither frames nor losses.
     struct Account {
         uint32_t arrived = 0;                  // request of the last frame that came, good or bad
-        bool triggered = false;                // by hand, and the frame hasn't come
+        int triggered = 0;                     // frames started by hand and not delivered yet
         std::optional<uint32_t> stealing = {}; // the colour mode of the frame to steal
         VxCaptureErrors errors{};
     };
@@ -140,7 +141,7 @@ private:
     void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;
-    void Arrive(uint32_t request);
+    void Arrive(uint32_t request, uint32_t frames = 1);
     void Announce(const Outcome &outcome);
     void Tell(CaptureEvent event, uint32_t detail = 0);
     void OnFrameLost(uint32_t errorClass, uint32_t detail, bool here = false); // here: in the library itself

@@ -33,7 +33,12 @@ public:
     template <class Duration> bool WaitUntilResting(Duration limit)
     {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, limit, [this] { return resting; });
+        holders++; // or else a busy thread rests too shortly to be seen
+        const bool rests = changed.wait_for(lock, limit, [this] { return resting; });
+        holders--;
+        lock.unlock();
+        changed.notify_all();
+        return rests;
     }
 
     // Waits until the thread rests and keeps it there.

@@ -1,4 +1,5 @@
 // What starts a frame, and how long the driver waits for one.
+#include "core/library.h"
 #include "device/capture/engine.h"
 #include "vexo.h"
 #include <algorithm>
@@ -103,7 +104,11 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
 
 void CCaptureEngine::LetTriggerIn()
 {
-    if (waiting && !IsWanted()) CodeOf([this] { End(); });
+    if (!waiting || asked.wish != Wish::Single || IsWanted()) return;
+    CodeOf([this] {
+        frames.AwaitRest();
+        End();
+    });
 }
 
 void CCaptureEngine::SetTriggerMode(uint32_t mode)
@@ -147,13 +152,22 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
     ResumeCapture();
 }
 
+// A trigger by hand and a pause that repeats it wait for each other: else both would send it.
+std::unique_lock<std::recursive_timed_mutex> CCaptureEngine::LockTrigger()
+{
+    const auto limit = InsideCallback::Patience();
+    if (!limit) return std::unique_lock(triggering);
+    std::unique_lock lock(triggering, *limit);
+    Require(lock.owns_lock(), error::accessDenied);
+    return lock;
+}
+
 void CCaptureEngine::ForceTrigger()
 {
-    const bool before = frames.ExpectTriggered(true); // the frame may come before the answer
-    ChangeOrUndo([this] { SendTrigger(); },
-                 [&] {
-                     if (!before) frames.ExpectTriggered(false);
-                 });
+    const auto lock = LockTrigger();
+    const int count = std::max(static_cast<int>(GetFramesPerTrigger()), 1);
+    frames.ExpectTriggered(count); // they may come before the answer
+    ChangeOrUndo([this] { SendTrigger(); }, [&] { frames.ExpectTriggered(-count); });
 }
 
 // Boards that don't answer lose a trigger that comes too early, so it waits until the frame thread is ready.
