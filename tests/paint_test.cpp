@@ -66,7 +66,8 @@ TEST(Paint, DecodesCompressedPictures)
 TEST(Paint, StillPaintsWhileTheProcessEnds)
 {
     const auto end = [] {
-        static const Image image = ImageStore().Allocate(1000, 1, 8);
+        static ImageStore &store = *new ImageStore;
+        static const Image image = store.Allocate(1000, 1, 8);
         static const auto paint = [] {
             std::vector<uint32_t> pixels(2000);
             display::Paint({pixels.data(), 2000, 1}, image, {.width = 2000, .height = 1});
