@@ -69,18 +69,14 @@ void AutoControl::Apply(Settings next)
         balance.Wake();
     if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
-    FitToSensor(false);
+    FollowSensor(false);
+    // The application may just have set what the new one regulates.
+    if (running & ~RunningOf(before)) AwaitNewPicture();
 }
 
-void AutoControl::FollowSensor(bool moves)
+void AutoControl::FollowSensor(bool anew, bool moves)
 {
     if (!base) return;
-    FitToSensor(moves);
-    if (!moves) meter.AwaitNewPicture(framesOnTheirWay());
-}
-
-void AutoControl::FitToSensor(bool moves)
-{
     const sensor::Setup &setup = base->Chip().Current();
     const Rect before = std::exchange(image, setup.area);
     if (auto &area = settings.peakWhite.area; area && image != before)
@@ -89,6 +85,7 @@ void AutoControl::FitToSensor(bool moves)
     // Some modes of a sensor take its master gain away.
     if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
     OrderReadings();
+    if (anew) meter.Discard();
 }
 
 void AutoControl::OrderReadings()
@@ -115,7 +112,7 @@ void AutoControl::Follow(const Conditions &next)
 {
     if (std::exchange(conditions, next) == next) return;
     OrderReadings();
-    meter.AwaitNewPicture(framesOnTheirWay());
+    AwaitNewPicture();
 }
 
 // Without what rests: "once" waits for it, and for the colours, which change the brightness.
@@ -238,7 +235,10 @@ void AutoControl::SetColorTemperature(const ColorTemperature &temperature)
 
 void AutoControl::SetDials(const CAutoWBCtrl::Dials &dials)
 {
-    if (dials.gains != Sensor().GetHardwareGains()) Sensor().SetHardwareGain(dials.gains);
+    if (dials.gains != Sensor().GetHardwareGains()) {
+        Sensor().SetHardwareGain(dials.gains);
+        AwaitNewPicture();
+    }
     settings.temperature = dials.temperature;
 }
 
@@ -285,6 +285,7 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);
     if (wish.gain) sensor.SetHardwareGain(gains);
+    if (wish.exposure || wish.gain) AwaitNewPicture();
     if (wish.hurry) meter.Hurry(Meter::brightness);
     if (!wish.done) return;
     Edit([](Settings &next) {
@@ -318,7 +319,8 @@ void AutoControl::StepPeakWhite(const PeakWhite::Sight &seen)
     const double before = sensor.GetExposure();
     if (const auto next = peakWhite.Step(settings.peakWhite, before, seen, Exposures()))
         sensor.SetExposure(*next);
-    if (sensor.GetExposure() != before || settings.peakWhite.mode != VX_AUTO_ONCE) return;
+    if (sensor.GetExposure() != before) return AwaitNewPicture();
+    if (settings.peakWhite.mode != VX_AUTO_ONCE) return;
     Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }

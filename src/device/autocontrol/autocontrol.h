@@ -71,8 +71,8 @@ public:
 
     void Follow(const Conditions &next); // pictures that were taken until now don't count any more
     void Step();                         // regulates by what the meter has measured since the last step
-    // After each change of the sensor's settings, also by Step. Moves: only its area has moved.
-    void FollowSensor(bool moves);
+    // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
+    void FollowSensor(bool anew, bool moves = false);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }
@@ -81,8 +81,8 @@ public:
 
 private:
     CSensorBase &Sensor() const;
-    void FitToSensor(bool moves);
     void OrderReadings();
+    void AwaitNewPicture() { meter.AwaitNewPicture(framesOnTheirWay()); }
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);

@@ -65,11 +65,11 @@ public:
         ::WriteLogic(camera.GetDeviceId(), area, address, value);
     }
 
-    void OnSensorChanged(sensor::Frames frames) override
+    void OnSensorChanged(sensor::Frames frames, bool anew) override
     {
         const bool moves = frames == sensor::Frames::Move;
         camera.FollowConditions();
-        camera.automatics.FollowSensor(moves);
+        camera.automatics.FollowSensor(anew, moves);
         if (camera.lens) camera.lens->FollowImageArea(camera.Sensor().GetPicture().area, moves);
         camera.sequencer.Follow();
     }

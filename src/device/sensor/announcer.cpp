@@ -26,7 +26,7 @@ void Announcer::Follow(Frames frames, bool anew)
     owner.SetTriggerTimes(chip.TriggerTiming());
     owner.SetLeastTimeout(chip.GetModule() ? chip.GetModule()->LeastTimeout() : 0);
     owner.SetTiming(wanted.automatics.running ? chip.Exposures().max : wanted.exposure, wanted.frameRate);
-    owner.OnSensorChanged(frames);
+    owner.OnSensorChanged(frames, anew);
 }
 
 void Announcer::FollowColorMode()
