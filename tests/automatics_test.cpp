@@ -185,25 +185,38 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
 }
 
-TEST_P(AutomaticsOf, NegativePicturesBecomeAsBrightAndAsGreyAsOthers)
+// Network boards measure by themselves, before the conversion.
+TEST_P(AutomaticsOf, PicturesBecomeBrightAndGreyWhateverIsDoneToThem)
 {
     Start(GetParam() + "Light=5 4 2.7\nPicture=white\n");
-    VxCurvePreset negative{};
-    negative.number = VX_CURVE_NEGATIVE;
-    ASSERT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &negative, sizeof negative), 0);
-    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, negative) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U), 0);
+    const auto curve = [&](uint32_t number) {
+        VxCurvePreset preset{};
+        preset.number = number;
+        return vx_LUT(handle, VX_LUT_GET_PRESET, &preset, sizeof preset) |
+               Set(vx_LUT, VX_LUT_SET_CURVE, preset) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U);
+    };
+    const std::function<int()> cases[] = {
+        [&] { return curve(VX_CURVE_NEGATIVE); },
+        [&] { return Set(vx_LUT, VX_LUT_SET_PLACE, uint32_t{VX_LUT_PLACE_CONVERSION}); },
+        [&] { return curve(VX_CURVE_WARM); },
+        [&] { return curve(VX_CURVE_STRAIGHT) | vx_SetGamma(handle, 180); },
+        [&] { return vx_SetGamma(handle, 100) | vx_SetColorCorrection(handle, 1, nullptr); },
+    };
     const auto settles = [&](int once, int automatic, int isOn) {
         EXPECT_EQ(Set(once, 1) | Set(automatic, 1), 0);
         return TakeUntil(80, [&] { return !Get(isOn); });
     };
-    for (const double start : {0.2, 10.0}) {
-        SCOPED_TRACE(start);
-        ASSERT_EQ(vx_SetExposureTime(handle, start, nullptr), 0);
-        ASSERT_TRUE(settles(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, VX_AUTO_GET_EXPOSURE));
-        EXPECT_NEAR(Brightness(), 128, 5);
-        ASSERT_TRUE(settles(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_AUTO_GET_BALANCE));
-        const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
-        EXPECT_LT(most - least, 5);
+    for (const auto &change : cases) {
+        ASSERT_EQ(change(), 0);
+        for (const double start : {0.2, 10.0}) {
+            SCOPED_TRACE(testing::Message() << &change - cases << ' ' << start);
+            ASSERT_EQ(vx_SetExposureTime(handle, start, nullptr), 0);
+            ASSERT_TRUE(settles(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, VX_AUTO_GET_EXPOSURE));
+            EXPECT_NEAR(Brightness(), 128, 5);
+            ASSERT_TRUE(settles(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_AUTO_GET_BALANCE));
+            const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
+            EXPECT_LT(most - least, 5);
+        }
     }
 }
 
@@ -292,6 +305,25 @@ TEST_F(Automatics, DoNotChaseOneAnother)
     const auto reached = Settings().sensor;
     Take(40);
     EXPECT_TRUE(Settings().sensor == reached);
+}
+
+// A free camera is far ahead of this program, with pictures from before.
+TEST_F(Automatics, JudgeOnlyPicturesThatShowWhatWasSetByHand)
+{
+    Start("Picture=white\n");
+    uint32_t done = VX_EVENT_BRIGHTNESS_DONE;
+    Watch(handle, done);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    for (int i = 0; i < 8; i++) {
+        SCOPED_TRACE(i);
+        ASSERT_EQ(vx_SetExposureTime(handle, i % 2 ? 0.05 : 40, nullptr), 0);
+        ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+        ASSERT_EQ(Await(handle, done), 0);
+        EXPECT_EQ(vx_Event(handle, VX_EVENT_RESET, &done, sizeof done), 0);
+        EXPECT_NEAR(Info().brightness, 128, 5);
+        ASSERT_LT(Settings().sensor.exposure, 20);
+        ASSERT_GT(Settings().sensor.exposure, 0.1);
+    }
 }
 
 TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
@@ -537,7 +569,7 @@ TEST(AutomaticsMeter, TellsTheMeanOfARound)
             std::ranges::fill(pixels, static_cast<uint8_t>(grey));
             meter.Measure(picture, 0, {});
         }
-        EXPECT_NEAR(meter.Fetch()[autocontrol::Meter::brightness].value().values[0], first + 20, 0.001);
+        EXPECT_NEAR(meter.Fetch()[autocontrol::Meter::brightness].value()[0], first + 20, 0.001);
     }
 }
 

@@ -190,7 +190,8 @@ public: // the parts
     renderer::CEngine engine;
     Colors colors{*this};
     CDisplay display{[this] { Tell(VX_MESSAGE_OVERLAY_LOST); }};
-    autocontrol::AutoControl automatics{[this](uint32_t message) { Tell(message); }};
+    autocontrol::AutoControl automatics{[this](uint32_t message) { Tell(message); },
+                                        [this] { return capture.MostFramesOnTheirWay(); }};
     CCaptureEngine capture{driver, images, engine, *this, &hotPixels};
     sequencer::Sequencer sequencer{driver, MakeSequencerOwner()};
     parameters::Replacement replacement;

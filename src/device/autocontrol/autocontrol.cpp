@@ -70,6 +70,8 @@ void AutoControl::Apply(Settings next)
     if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
     FollowSensor(false);
+    // The application may just have set what the new one regulates.
+    if (running & ~RunningOf(before)) AwaitNewPicture();
 }
 
 void AutoControl::FollowSensor(bool anew, bool moves)
@@ -101,8 +103,8 @@ void AutoControl::OrderReadings()
     if (conditions.balanceRests) orders.skip[Meter::colors].reset();
     if (conditions.exposureRests) orders.skip[Meter::peakWhite].reset();
     for (const sensor::Turn &turn : setup.turns.InUse()) orders.round += turn.frames;
-    orders.frames = conditions.frames;
     orders.pictures = conditions.pictures;
+    orders.byBoard = !conditions.converted;
     meter.Order(orders);
 }
 
@@ -110,7 +112,7 @@ void AutoControl::Follow(const Conditions &next)
 {
     if (std::exchange(conditions, next) == next) return;
     OrderReadings();
-    meter.AwaitNewPicture();
+    AwaitNewPicture();
 }
 
 // Without what rests: "once" waits for it, and for the colours, which change the brightness.
@@ -235,7 +237,7 @@ void AutoControl::SetDials(const CAutoWBCtrl::Dials &dials)
 {
     if (dials.gains != Sensor().GetHardwareGains()) {
         Sensor().SetHardwareGain(dials.gains);
-        meter.AwaitNewPicture();
+        AwaitNewPicture();
     }
     settings.temperature = dials.temperature;
 }
@@ -250,7 +252,7 @@ void AutoControl::Step()
     if (const auto &seen = readings[Meter::brightness]) CodeOf([&] { StepBrightness(*seen); });
     if (const auto &seen = readings[Meter::colors]) CodeOf([&] { StepWhiteBalance(*seen); });
     if (const auto &seen = readings[Meter::peakWhite])
-        CodeOf([&] { StepPeakWhite({seen->values[0], seen->values[1]}); });
+        CodeOf([&] { StepPeakWhite({(*seen)[0], (*seen)[1]}); });
 }
 
 // Some chips take short exposures in finer steps.
@@ -278,12 +280,12 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
     const CAutoContrastCtrl::Wish wish =
-        brightness.Regulate(acting, dials, static_cast<int>(std::lround(seen.values[0])), seen.rendering);
+        brightness.Regulate(acting, dials, static_cast<int>(std::lround(seen[0])), conditions.pictures);
     if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);
     if (wish.gain) sensor.SetHardwareGain(gains);
-    if (wish.exposure || wish.gain) meter.AwaitNewPicture();
+    if (wish.exposure || wish.gain) AwaitNewPicture();
     if (wish.hurry) meter.Hurry(Meter::brightness);
     if (!wish.done) return;
     Edit([](Settings &next) {
@@ -302,7 +304,7 @@ void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
     if (std::exchange(balancedLight, light) != light && balance.HasSearched()) return;
     const CAutoWBCtrl::Wish wish =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
-                         {Sensor().GetHardwareGains(), settings.temperature}, seen.values, seen.rendering);
+                         {Sensor().GetHardwareGains(), settings.temperature}, seen, conditions.pictures);
     SetDials(wish.dials);
     if (wish.hurry) meter.Hurry(Meter::colors);
     if (!wish.done) return;
@@ -317,7 +319,7 @@ void AutoControl::StepPeakWhite(const PeakWhite::Sight &seen)
     const double before = sensor.GetExposure();
     if (const auto next = peakWhite.Step(settings.peakWhite, before, seen, Exposures()))
         sensor.SetExposure(*next);
-    if (sensor.GetExposure() != before) return meter.AwaitNewPicture();
+    if (sensor.GetExposure() != before) return AwaitNewPicture();
     if (settings.peakWhite.mode != VX_AUTO_ONCE) return;
     Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
     raise(VX_MESSAGE_BRIGHTNESS_DONE);

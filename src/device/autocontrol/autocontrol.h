@@ -12,13 +12,17 @@ namespace autocontrol {
 struct Conditions {
     // What rests, as frames are taken with other values than those that are set, or have no colours.
     bool exposureRests = false, gainRests = false, balanceRests = false;
-    Rendering frames, pictures; // as the camera sends them, and as they are delivered
+    Rendering pictures;     // as they are delivered
+    bool converted = false; // the conversion changes levels, so what a board has measured doesn't show them
     bool operator==(const Conditions &) const = default;
 };
 
 class AutoControl {
 public:
-    explicit AutoControl(std::function<void(uint32_t message)> raise) : raise(std::move(raise)) {}
+    AutoControl(std::function<void(uint32_t message)> raise, std::function<size_t()> framesOnTheirWay)
+        : raise(std::move(raise)), framesOnTheirWay(std::move(framesOnTheirWay))
+    {
+    }
     void Attach(CSensorBase &to) { base = &to; } // call it first
 
     struct Settings {
@@ -78,6 +82,7 @@ public:
 private:
     CSensorBase &Sensor() const;
     void OrderReadings();
+    void AwaitNewPicture() { meter.AwaitNewPicture(framesOnTheirWay()); }
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);
@@ -86,6 +91,7 @@ private:
     void StepPeakWhite(const PeakWhite::Sight &seen);
 
     const std::function<void(uint32_t message)> raise;
+    const std::function<size_t()> framesOnTheirWay;
     CSensorBase *base = nullptr;
     Settings settings;
     Conditions conditions;

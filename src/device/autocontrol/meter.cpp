@@ -8,11 +8,11 @@ namespace {
 
 using Turns = std::array<bool, Meter::loops>;
 
-// Some boards measure by themselves, before the conversion.
 Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Image &picture, uint32_t flags,
                      const renderer::CameraStatistics &byCamera)
 {
     using namespace renderer::conversionflags;
+    if (!orders.byBoard) flags = 0;
     const auto meanOf = [](uint32_t sum, uint32_t count) {
         return std::min(static_cast<double>(sum) / count, 255.0);
     };
@@ -20,25 +20,24 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
     std::optional<Window::Means> means;
     if (auto &brightness = readings[Meter::brightness]; turns[Meter::brightness]) {
         if (const uint32_t count = byCamera.brightnessCount; flags & cameraBrightness && count)
-            brightness = {{std::trunc(meanOf(byCamera.brightness, count))}, orders.frames};
+            brightness = {std::trunc(meanOf(byCamera.brightness, count))};
         else if ((means = Window(picture, orders.areas[Meter::brightness]).Sample()))
-            brightness = {{static_cast<double>(means->brightness)}, orders.pictures};
+            brightness = {static_cast<double>(means->brightness)};
     }
-    if (turns[Meter::colors] && HasColors(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL))) {
+    if (turns[Meter::colors]) {
         auto &colors = readings[Meter::colors];
         if (const uint32_t count = byCamera.colorCount; flags & cameraColorStatistics && count) {
-            colors = {
-                {meanOf(byCamera.red, count), meanOf(byCamera.green, count), meanOf(byCamera.blue, count)},
-                orders.frames};
+            colors = {meanOf(byCamera.red, count), meanOf(byCamera.green, count),
+                      meanOf(byCamera.blue, count)};
         } else {
             if (!means || orders.areas[Meter::colors] != orders.areas[Meter::brightness])
                 means = Window(picture, orders.areas[Meter::colors]).Sample();
-            if (means) colors = {means->colors, orders.pictures};
+            if (means) colors = means->colors;
         }
     }
     if (turns[Meter::peakWhite])
         if (const auto seen = orders.peak.Evaluate(picture, orders.pictures))
-            readings[Meter::peakWhite] = {{seen->excess, seen->stretch}, orders.pictures};
+            readings[Meter::peakWhite] = {seen->excess, seen->stretch};
     return readings;
 }
 
@@ -73,13 +72,13 @@ void Meter::Forget()
     taken = {};
 }
 
-void Meter::AwaitNewPicture()
+void Meter::AwaitNewPicture(size_t onTheirWay)
 {
-    constexpr int longestBacklog = 256; // pictures; a camera whose clock lags must not stop the loops
-    Discard();
+    constexpr size_t inCamera = 256; // at most; a camera whose clock lags must not stop the loops
     std::lock_guard lock(mutex);
+    Forget();
     changedAt = oslib::FileTime(std::chrono::system_clock::now());
-    patience = longestBacklog;
+    patience = onTheirWay + inCamera;
 }
 
 void Meter::Hurry(Loop loop)
@@ -100,7 +99,7 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     if (!wanted.load(std::memory_order_relaxed)) return false;
     std::unique_lock lock(mutex);
     const uint64_t takenAt = picture.frame.systemTime;
-    patience = takenAt && takenAt < changedAt ? std::max(patience - 1, 0) : 0;
+    patience = takenAt && takenAt < changedAt && patience ? patience - 1 : 0;
     if (patience) return false;
 
     Turns turns{}, complete{};
@@ -121,9 +120,7 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     for (size_t loop = 0; loop < loops; loop++) {
         if (!readings[loop]) continue;
         Reading &mean = means[loop];
-        mean.rendering = readings[loop]->rendering;
-        for (size_t i = 0; i < mean.values.size(); i++)
-            mean.values[i] += readings[loop]->values[i] / present.round;
+        for (size_t i = 0; i < mean.size(); i++) mean[i] += (*readings[loop])[i] / present.round;
         if (complete[loop]) newest[loop] = std::exchange(mean, {});
     }
     return complete != Turns{} && !std::exchange(told, true);

@@ -19,24 +19,23 @@ public:
         std::array<std::optional<Rect>, 2> areas = {}; // where brightness and colours are measured
         PeakWhite peak = {};
         int round = 1; // a reading is the mean of so many frames, as areas may take turns
-        Rendering frames = {}, pictures = {}; // what boards measure, and what is measured here
+        Rendering pictures = {};
+        bool byBoard = true; // boards that measure by themselves are believed
         // Here only so that a change of them discards what was measured before.
         Rect image = {};
         bool triggered = false;
         bool operator==(const Orders &) const = default;
     };
     // The values are the brightness; red, green and blue; or those of a PeakWhite::Sight.
-    struct Reading {
-        std::array<double, 3> values = {};
-        Rendering rendering = {};
-    };
+    using Reading = std::array<double, 3>;
     using Readings = std::array<std::optional<Reading>, loops>;
 
     // Any thread. Other orders discard what was measured before, or is being measured.
     void Order(const Orders &next);
     void Discard();
-    void AwaitNewPicture(); // a dial was moved: pictures that were taken until now don't show it
-    void Hurry(Loop loop);  // the next picture is the loop's turn
+    // Pictures that were taken until now don't show what is set. So many frames may be on their way.
+    void AwaitNewPicture(size_t onTheirWay = 0);
+    void Hurry(Loop loop); // the next picture is the loop's turn
     Readings Fetch();
 
     // True: there are readings to fetch, for the first time since the last Fetch.
@@ -53,7 +52,7 @@ private:
     std::array<Reading, loops> means{}; // which grow from frame to frame
     uint64_t discards = 0;
     uint64_t changedAt = 0; // as the system time of a frame
-    int patience = 0;       // older pictures that may still be passed over
+    size_t patience = 0;    // older pictures that may still be passed over
     Readings newest;
     bool told = false;
 };

@@ -35,12 +35,12 @@ void CDevice::FollowConditions()
     next.gainRests = otherGains || sequenced & VX_SEQUENCER_EXPOSURE ||
                      std::ranges::any_of(now.turns.InUse(), &sensor::Turn::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
-    next.frames.negative = NegativeOf(colors.curve.ForCamera());
-    next.pictures = next.frames;
+    next.pictures.negative = NegativeOf(colors.curve.ForCamera());
+    const renderer::Toning toning = colors.curve.ForConversion();
     const bool raw =
         formats::LayoutOf(capture.GetColorMode()).raw; // the conversion leaves such samples alone
-    if (const auto negative = NegativeOf(colors.curve.ForConversion()); negative && !raw)
-        next.pictures.negative = negative;
+    if (const auto negative = NegativeOf(toning); negative && !raw) next.pictures.negative = negative;
     next.pictures.corrected = colors.correction.Current() != renderer::identity;
+    next.converted = next.pictures.corrected || toning != renderer::Toning();
     automatics.Follow(next);
 }
