@@ -105,13 +105,15 @@ typedef struct {
 /* One camera that is connected. */
 typedef struct {
     uint32_t camera_id; /* 1 to 254, kept in the camera */
-    uint32_t device_id; /* by where it hangs: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched */
+    /* By where it hangs: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched, above that behind the
+     * Talvo SDK. */
+    uint32_t device_id;
     uint32_t sensor_id;
     uint32_t in_use; /* 1: opened by an application */
     char serial[16];
     char model[16];
     uint32_t status;
-    uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
+    uint8_t board_type; /* 0x40 and up USB, 0x80 and up network, 0xE0 and up behind the Talvo SDK */
     uint8_t reserved[7];
     char full_model[32];
     uint32_t reserved2;
@@ -151,8 +153,9 @@ VX_API int vx_ExitBoard(uint32_t handle);
 VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
 enum { VX_STATUS_STANDBY = 24 };
-/* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off; 0
- * leaves it, as does the next capture; VX_ASK asks. */
+/* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off. The
+ * sensor then takes no exposure, gain, area or the like (VX_IN_STANDBY). 0 leaves it, as does the next
+ * capture; VX_ASK asks. */
 VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
 VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
@@ -169,7 +172,7 @@ typedef struct {
     char serial[12];
     char maker[42];
     uint8_t camera_id;
-    uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
+    uint8_t board_type; /* as in VxCamera */
     uint8_t reserved[8];
 } VxCameraInfo;
 /* Tells what is stored in the camera about itself. */
@@ -209,7 +212,7 @@ typedef struct {
     uint32_t firmware, sdk_firmware; /* sdk_firmware: of a camera behind the Talvo SDK */
     uint32_t state;                  /* of a network camera: VX_STATE_... */
     uint8_t reserved2[4];
-    int16_t temperature; /* 1/16 degree Celsius; 0: not known */
+    int16_t temperature; /* 1/16 degree Celsius; 0 or 4095: not known */
     uint16_t link_speed; /* Mbit/s */
     VxMac mac;
     int16_t serial_port; /* its number less 100 */
@@ -285,7 +288,8 @@ VX_API int vx_SetUSBBoardID(uint32_t handle, uint32_t command, uint32_t *value);
 /* ---- Image memories ---- */
 
 /* Makes an image memory, cleared. It holds one picture and is known by its address and its id, from 1. Lines
- * follow each other without a gap. */
+ * follow each other without a gap. A smaller picture lies in its upper left corner, and what was around it
+ * stays: files and the histogram take the whole memory. */
 VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
                             int32_t *id);
 /* Makes the application's own memory an image memory, and clears it. Let it begin at a multiple of 4 bytes:
@@ -295,7 +299,8 @@ VX_API int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t heigh
 /* Gives up an image memory. Ends a running capture, as does whatever takes an image out of the ring. */
 VX_API int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
 
-/* Captures fill the images of a ring one after another. This makes one image the whole ring. */
+/* Captures fill the images of a ring one after another. This makes one image the whole ring, and ends live
+ * pictures. */
 VX_API int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
 /* The image that is being filled, or will be next. */
 VX_API int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
@@ -328,7 +333,7 @@ typedef struct {
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
-    uint64_t frame_number;             /* counted by the driver */
+    uint64_t frame_number;             /* from 1 in each capture, and again after a new area */
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
     uint32_t height, width;            /* of the image memory */
@@ -343,27 +348,29 @@ typedef struct {
 /* What is known of the picture in an image memory. Size: of the record, or 40 to 95 for its first fields. */
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
-/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 256 each for blue, green and
- * red. The memory must have the bits of the colour mode; for MONO10 and MONO12 also 10 and 12 will do.
- * Planar pictures can't be counted. */
+/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 256 each for blue, green and red,
+ * of which other grey pictures use the first. The memory must have the bits of the colour mode; for MONO10
+ * and MONO12 also 10 and 12 will do. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw
+ * samples of more than 8 bits. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
 
 /* How long a call waits for its picture: not at all, as long as it takes, or, with any other number, that
- * many units of 10 ms. While it waits, vx_StopLiveVideo waits too. With VX_DONT_WAIT, VX_EVENT_FRAME tells of
- * the picture, and vx_StopLiveVideo can give it up. */
+ * many units of 10 ms, but at least 4. While it waits, vx_StopLiveVideo waits too. With VX_DONT_WAIT,
+ * VX_EVENT_FRAME tells of the picture, and vx_StopLiveVideo can give it up. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
-/* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. While a
- * trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT and VX_EVENT_FRAME then,
- * or call vx_ForceTrigger from another thread. A setting that stops the sensor begins an awaited picture
- * anew: an edge on the input that came just before has to come again. A loaded set, a reset, a power profile
- * and unplugging end it; live pictures go on behind them. */
+/* Takes one picture into the next image of the ring, and ends live pictures. VX_TIMED_OUT: none came in time;
+ * it is given up. While a trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT
+ * and VX_EVENT_FRAME then, or call vx_ForceTrigger from another thread. A setting that stops the sensor
+ * begins an awaited picture anew: an edge on the input that came just before has to come again. A loaded set,
+ * a reset, a power profile and unplugging end it; live pictures go on behind them. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * when the first is there. VX_ASK only asks whether live pictures are coming: 1 or 0. */
+ * when the first is there, or has found no free image. VX_ASK only asks whether live pictures are coming: 1
+ * or 0. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
@@ -374,7 +381,7 @@ VX_API int vx_StopLiveVideo(uint32_t handle, uint32_t wait);
 VX_API int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
 
 enum { VX_TIMEOUT_TRIGGER = 0 };
-/* How long to wait for an external trigger, in units of 10 ms; 0: as long as the camera's driver does. */
+/* How long to wait for a trigger at the input, in units of 10 ms; 0: as long as the camera's driver does. */
 VX_API int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout);
 /* Tells what vx_SetTimeout has set. */
 VX_API int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout);
@@ -484,7 +491,7 @@ enum {
     VX_IMAGE_QUEUE_EXIT = 1,
     VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
     VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
-    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: the pictures that wait */
+    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: pictures and lost frames that wait */
     VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures that wait */
     VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
 };
@@ -708,10 +715,10 @@ enum {
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_ASK asks. What was asked for before, a single
- * picture or live ones, keeps the trigger that it began with. Live capture is refused with a trigger
- * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
- * FCB-MA130 and MCB1172 have no live pictures by triggers. */
+/* Chooses what starts a frame, from the next capture on; VX_ASK asks, but doesn't tell VX_TRIGGER_LIVE. What
+ * was asked for before, a single picture or live ones, keeps the trigger that it began with. Live capture is
+ * refused with a trigger (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live
+ * picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one; when none does, or the last frame is still on its way, most
@@ -723,7 +730,8 @@ enum {
     VX_TRIGGER_ASK_DELAY_MAX = 0x8002,
     VX_TRIGGER_ASK_DELAY_STEP = 0x8003,
 };
-/* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000. VX_ASK asks. */
+/* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000, but for 32768 to 32771, which
+ * are VX_ASK and the questions above. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
 /* VX_ASK asks how many triggers came; anything else counts from 0 again. Network cameras count none. */
@@ -767,8 +775,9 @@ enum {
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_GLOBAL_SHUTTER_ASK = 16, VX_GLOBAL_SHUTTER_ASK_SUPPORTED = 32 };
-/* 1: all lines of the sensor are exposed at the same time; 0: one after another. The Aptina 1590 has
- * no trigger delay with 1: one that was set ends. */
+/* 1: all lines of the sensor are exposed at the same time; 0: one after another. VX_GLOBAL_SHUTTER_ASK
+ * answers 7 where there is no choice: VxSensorInfo tells what the sensor does. The Aptina 1590 has no trigger
+ * delay with 1: one that was set ends. */
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
 enum {
@@ -805,9 +814,9 @@ enum {
 };
 
 enum {
-    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0: there is none; older sensors
-     * then fail. VX_IO_SET_FLASH_GLOBAL sets the flash to it, and takes no record. Repeat it after a new
-     * exposure or area. */
+    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0: it is the whole exposure or,
+     * with a rolling shutter, none; older sensors then fail. VX_IO_SET_FLASH_GLOBAL sets the flash to it, and
+     * takes no record. Repeat it after a new exposure or area. */
     VX_IO_GET_FLASH_GLOBAL = 11,
     VX_IO_SET_FLASH_GLOBAL = 12,
     VX_IO_GET_FLASH_LINES = 13, /* that can carry the flash, as in a mode */
@@ -815,7 +824,9 @@ enum {
     VX_IO_GET_FLASH_MAX = 15,
     VX_IO_GET_FLASH_STEP = 16,
     VX_IO_GET_FLASH = 17,
-    VX_IO_SET_FLASH = 18, /* a flash before the least delay begins with the trigger; 0 and 0: no times */
+    /* A flash before the least delay begins with the trigger. With 0 and 0 it has no times of its own, and
+     * only its mode counts. */
+    VX_IO_SET_FLASH = 18,
     VX_IO_GET_FLASH_MODE = 19,
     VX_IO_SET_FLASH_MODE = 20,
     VX_IO_GET_FLASH_BOARD_MIN = 31, /* of the camera's board, also where the sensor has limits of its own */
@@ -840,8 +851,8 @@ enum {
     VX_FLASH_ASK_DELAY_STEP = -7,
     VX_FLASH_ASK_DURATION_STEP = -8,
 };
-/* Sets both times of the flash; a delay below the least becomes the least, and 0 and 0 mean no times. In
- * place of a delay it takes a question, and returns the value. */
+/* The old form of VX_IO_SET_FLASH; a delay below the least becomes the least. In place of a delay it takes a
+ * question, and returns the value. */
 VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
 /* As VX_IO_GET_FLASH_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
@@ -967,9 +978,9 @@ enum {
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
     VX_I2C_NO_REGISTER = 0x20000000,   /* in place of a register: the device has none */
 };
-/* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. With the setting
- * DisableI2CLock vx_ReadI2C and vx_WriteI2C don't wait for other calls, and vx_GetError doesn't learn of a
- * failure. */
+/* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. Behind the Talvo
+ * SDK 8 bytes can be read or written at most. With the setting DisableI2CLock vx_ReadI2C and vx_WriteI2C
+ * don't wait for other calls, and vx_GetError doesn't learn of a failure. */
 VX_API int vx_ReadI2C(uint32_t handle, int32_t device, uint32_t number, void *data, int32_t size);
 /* Writes 0 to 62 bytes to a device that is named as for vx_ReadI2C. */
 VX_API int vx_WriteI2C(uint32_t handle, int32_t device, uint32_t number, const void *data, int32_t size);
@@ -998,7 +1009,7 @@ typedef struct {
     double minimum, maximum, increment;
 } VxRange;
 typedef struct {
-    uint32_t minimum, maximum, increment;
+    uint32_t minimum, maximum, increment; /* limits below 0 have to be read as int32_t */
 } VxIntegerRange;
 
 enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_FINE = 2, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_SECOND = 8 };
@@ -1020,7 +1031,9 @@ enum {
     VX_EXPOSURE_GET_LONG_STEP = 15,
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
-    VX_EXPOSURE_SET_LONG_MODE = 18,  /* off: what it then cuts of the exposure stays cut */
+    /* While it is on, frames are as long as the exposure needs, whatever vx_SetFrameRate says, and PYTHON
+     * sensors expose for 0.5 s or longer. Set frame rate and exposure again afterwards. */
+    VX_EXPOSURE_SET_LONG_MODE = 18,
     /* SECOND, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
      * off. Each of the two exposures then fills one half of the picture; in a partial readout their lines
      * alternate. The area's top and height have to be multiples of 4. */
@@ -1042,9 +1055,9 @@ enum {
     VX_EXPOSURE_ASK_STEP = 0x8004,
     VX_EXPOSURE_ASK_FINE_STEP = 0x8005,
 };
-/* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it. It also
- * gets the answers to VX_ASK and the questions above. A camera behind the Talvo SDK takes times that are
- * longer than a frame, 0 as its longest, and refuses those beyond its own limits. */
+/* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it, and the
+ * answers to VX_ASK and the questions above. 0 is the longest. That is as long as a frame, so set the frame
+ * rate first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
@@ -1059,8 +1072,8 @@ enum {
      * PYTHON and CMOSIS sensors, its share of the longest one. */
     VX_PIXEL_CLOCK_SET = 6,
 };
-/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. What a faster one
- * cuts of exposure and frame rate stays cut. A single frame that waits for its trigger goes on waiting. */
+/* The clock of the sensor, in MHz. With most sensors the frame rate rises and falls with it: set that again
+ * afterwards, and then the exposure. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_PIXEL_CLOCK_ASK_DEFAULT = 0x8001, VX_PIXEL_CLOCK_ASK_STEP = 0x8005 };
@@ -1070,8 +1083,9 @@ VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
 VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
 
 enum { VX_FRAME_RATE_ASK_DEFAULT = 0x8001 };
-/* Sets the nearest frame rate that is possible; result, if not null, gets it. It also gets the answers to
- * VX_ASK and the question above. */
+/* Sets the nearest frame rate that is possible; result, if not null, gets it, and the answers to VX_ASK and
+ * the question above. Set it after clock and area, as both change it, and before the exposure: one that is
+ * longer than the frame is cut, and stays so. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* Tells how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
@@ -1194,8 +1208,9 @@ enum {
  * exposure as one (VX_AUTO_SET_SENSOR_BOTH). */
 VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
-/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure. A master
- * gain ends automatic gain, or is refused, as with vx_SetHardwareGain. */
+/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure, such as
+ * a factor beyond the gains 0 and 100. A master gain ends automatic gain, or is refused, as with
+ * vx_SetHardwareGain. */
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 enum { VX_GAIN_ASK_BOOST = 0x8008, VX_GAIN_ASK_BOOST_SUPPORTED = 2 };
@@ -1213,7 +1228,8 @@ enum {
     VX_BLACK_LEVEL_GET_OFFSET = 7,
     VX_BLACK_LEVEL_SET_OFFSET = 8,
 };
-/* How bright a pixel without light is: as the sensor regulates it, or by an offset. */
+/* How bright a pixel without light is: as the sensor regulates it, to which most add the offset, or by the
+ * offset alone. */
 VX_API int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1223,7 +1239,8 @@ enum {
     VX_BLACK_LEVEL_ASK_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC and _OFFSET_SETTABLE, as bits */
     VX_BLACK_LEVEL_OFFSET_SETTABLE = 0x20,
 };
-/* Sets mode and offset of the black level at once, or VX_KEEP. Mode may be a question; VX_ASK asks for it. */
+/* Sets mode and offset of the black level at once, or VX_KEEP. A sensor with one mode keeps that. Mode may be
+ * a question; VX_ASK asks for it. */
 VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
 
 /* ---- Area and size of the picture ---- */
@@ -1232,7 +1249,9 @@ typedef struct {
     int32_t x, y, width, height;
 } VxRect;
 
-/* Several areas that are read out in one frame, and the bits of their status. */
+/* Several areas that are read out in one frame, and the bits of their status. The picture is a grid of them,
+ * without what lies between. While there is a list, any other area is refused, and mostly binning,
+ * subsampling and mirroring, too: VX_AOI_RESET_LIST comes first. */
 enum {
     VX_AOI_IN_USE = 1,
     VX_AOI_ADDED = 2, /* to complete the grid */
@@ -1278,8 +1297,7 @@ typedef struct {
 
 /* May be added to the x or the y of a position, and holds until a position is set without it. On that axis,
  * pictures then lie in their image memory where the area lies: with the first pixel in column x or line y.
- * What the memory holds around a picture stays. Planes and VX_CM_JPEG always begin with the memory, as all
- * pictures do without VX_AOI_ABSOLUTE. */
+ * Planes and VX_CM_JPEG always begin with the memory, as all pictures do without VX_AOI_ABSOLUTE. */
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1303,7 +1321,9 @@ enum {
      * get it here. The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: where automatics measure brightness and colours; a mirrored picture counts as it is seen */
+    /* VxRect: where automatics measure brightness and colours. It lies in the area, and counts as that does;
+     * a mirrored picture counts as it is seen. Another area, binning or subsampling makes it the whole
+     * picture again. */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
     VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours, which also ends the last such area */
@@ -1334,8 +1354,9 @@ enum {
     VX_AOI_RESET_GRID = 2049,
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
- * subsampling. A size beyond its limits or off its step is refused, a place is rounded down to its step. An
- * exposure that is too long for the frames of a small area is cut, and stays so. */
+ * subsampling. A size beyond its limits or off its step is refused, as may be a place off its step, which
+ * IMX, PYTHON, CMOSIS and SDK cameras round down. With most sensors a smaller picture, also by binning or
+ * subsampling, raises the frame rate: set that again, and then the exposure. */
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_AOI_SET. */
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -1482,7 +1503,9 @@ enum {
     VX_AUTO_GET_SKIP = 0x8019,
     VX_AUTO_GET_SKIP_RANGE = 0x801A,
 
-    VX_AUTO_SET_BALANCE = 0x8804, /* white balance: VX_BALANCE_BY_..., or 0 */
+    /* White balance: VX_BALANCE_BY_..., or 0. Colour gains and temperatures that are set by hand don't end
+     * it: they are regulated away. */
+    VX_AUTO_SET_BALANCE = 0x8804,
     VX_AUTO_GET_BALANCE = 0x8805,
     VX_AUTO_SET_BALANCE_OFFSETS = 0x8008, /* of red and of blue above green, -50 to 50; either may be null */
     VX_AUTO_GET_BALANCE_OFFSETS = 0x8009,
@@ -1499,7 +1522,7 @@ enum {
     VX_AUTO_GET_BALANCE_SKIP = 0x801C,
     VX_AUTO_GET_BALANCE_SKIP_RANGE = 0x801D,
 
-    /* The sensor's own, in place of the library's. While one runs, the sensor answers for the brightness. */
+    /* The sensor's own; the library's have to be off. While one runs, it answers for the brightness. */
     VX_AUTO_SET_SENSOR_GAIN = 0x8808,
     VX_AUTO_GET_SENSOR_GAIN = 0x8809,
     VX_AUTO_SET_SENSOR_EXPOSURE = 0x8810,
@@ -1576,7 +1599,8 @@ enum {
     VX_AUTO_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
     VX_AUTO_BALANCE_SET_RGB_MODEL = 8,
 
-    /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure. */
+    /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure.
+     * Automatic gain has to be off; an exposure by hand is regulated away. */
     VX_AUTO_HAS_PEAK = 9,
     VX_AUTO_PEAK_SET_MODE = 10, /* VX_AUTO_OFF, _ON or _ONCE, which ends with VX_EVENT_BRIGHTNESS_DONE */
     VX_AUTO_PEAK_GET_MODE = 11,
@@ -1654,12 +1678,13 @@ enum {
     VX_CM_PACKED_TRANSFER = 0x4000, /* may be added to any mode, and changes nothing */
 };
 /* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs, and with 1545
- * or 1590 if the camera doesn't have the mode: there is no other question for that. */
+ * or 1590 if the camera doesn't have the mode: there is no other question for that. On CMOSIS sensors another
+ * depth may change the pixel clock, and with it frame rate and exposure. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
-/* Size of a pixel in this colour mode, in bytes. */
+/* Size of a pixel in this colour mode, in bytes. VX_FAILURE for VX_CM_UYVY_MONO_PACKED and _BAYER_PACKED. */
 VX_API int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes);
-/* Size of a pixel in this colour mode, in bits. */
+/* The same in bits. */
 VX_API int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
 
 /* How the library makes a colour mode from the sensor's samples; one of these bits. */
@@ -1674,7 +1699,8 @@ enum {
 };
 /* Chooses the converter of a colour mode. Fails when that doesn't offer it, and while a capture runs. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
-/* Tells the converters of a colour mode: the one in force, the default, and all. Each may be null. */
+/* Tells the converters of a colour mode: the one in force, the default, and all. Each may be null. All is 0
+ * while the pixel clock is too fast for the mode. */
 VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
                                 uint32_t *supported);
 
@@ -1692,7 +1718,7 @@ enum {
     VX_COLOR_CORRECTION_OWN = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
     VX_COLOR_CORRECTION_ALTERNATIVE = 0x80,  /* a matrix that the sensor proposes; none does */
-    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
+    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1, until the mode changes */
     VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* data is your matrix, row by row; alone: kept for later */
     /* Questions. VX_ASK, _ASK_SUPPORTED and _ASK_DEFAULT return their answer, the others write it to data. */
     VX_COLOR_CORRECTION_ASK_SUPPORTED = 0x8001,
@@ -1737,8 +1763,8 @@ VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
 VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
 enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* in place of v */ };
-/* Saturation of blue (u) and red (v) in percent, 0 to 200. Modules that make their colours themselves have
- * none: VX_NOT_SUPPORTED. */
+/* Saturation of blue (u) and red (v) in percent, 0 to 200. The modules MT9P111 and MCB1172 have none:
+ * VX_NOT_SUPPORTED. */
 VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
 
 /* The commands of vx_Saturation and vx_Sharpness, each with an int32_t. */
@@ -1758,7 +1784,7 @@ enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_
 /* Sharpens the pictures, at levels 0 (off) to 9. Data is one value; for VX_EDGE_GET_RANGE three: least,
  * greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak. VX_ASK asks. */
+/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak, which VX_EDGE_GET tells as 0. VX_ASK asks. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
@@ -1800,7 +1826,7 @@ enum {
     VX_LUT_PLACE_ANY = 0, /* the camera, if it can */
     VX_LUT_PLACE_CAMERA = 1,
     VX_LUT_PLACE_CONVERSION = 2,
-    VX_LUT_PLACE_OLD = 1000, /* the old functions set it; most USB cameras then take only the gamma */
+    VX_LUT_PLACE_OLD = 1000, /* the old functions set it; most cameras then take only the gamma */
 };
 enum {
     VX_LUT_NOT_APPLIED = 0x1, /* curve and gamma can't act at the place that was set, or were refused */
@@ -1841,7 +1867,7 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
  * VX_FEATURE_SET_RAW_CURVE. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. In a raw colour mode it waits for the next
- * mode that isn't. */
+ * mode that isn't. On most cameras it drops the curve of vx_LUT, which vx_Gamma doesn't. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_ASK_HARDWARE_SUPPORTED = 0x8001 };
 /* Switches the fixed gamma that some sensors have on (1) or off (0). VX_ASK asks. */
@@ -1966,8 +1992,8 @@ enum {
 };
 enum { VX_NOISE_FORCED = 0x4E504646 };
 /* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: a fixed pattern of noise.
- * PYTHON sensors can be calibrated anew, CMOSIS sensors only were in the factory. vx_DeviceFeature switches
- * the correction. */
+ * PYTHON sensors can be calibrated anew. CMOSIS sensors were calibrated in the factory, but open uncorrected:
+ * VX_FEATURE_SET_NOISE_CORRECTION switches it on. */
 VX_API int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Conversion of stored raw images ---- */
@@ -2003,8 +2029,8 @@ VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, cha
 
 /* ---- Test images and high dynamic range ---- */
 
-/* The test images, one bit each. Every camera has only some, and draws them in its own way. A wedge goes once
- * from dark to bright, stripes and bars repeat. */
+/* The test images, one bit each. Every camera has only some, and draws them in its own way. A wedge gets
+ * brighter and brighter, and may begin anew; stripes and bars repeat. */
 enum {
     VX_TEST_IMAGE_WHITE = 0x1,
     VX_TEST_IMAGE_BLACK = 0x2,
@@ -2063,7 +2089,8 @@ typedef struct {
     VxKneePoint defaults[10];
     uint8_t reserved[40];
 } VxKneePointInfo;
-/* Switches the knee points on (1) or off (0). */
+/* Switches the knee points on (1) or off (0). On colour PYTHON sensors they only go on in a raw colour mode;
+ * another one may follow. */
 VX_API int vx_EnableHdr(uint32_t handle, uint32_t on);
 /* Tells how the sensor widens its dynamic range: 1 by knee points, 0 not at all. */
 VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode);
@@ -2071,7 +2098,7 @@ VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode);
 VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
 /* Tells the knee points that are set. */
 VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
-/* Sets the knee points, within the limits of vx_GetHdrKneepointInfo. */
+/* Sets the knee points. Those outside the limits, which may follow the exposure, are brought to them. */
 VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Sharpness and focus ---- */
@@ -2167,12 +2194,13 @@ enum {
     VX_FOCUS_STOP = 1,             /* no record */
     VX_FOCUS_START_CONTINUOUS = 2, /* no record */
     VX_FOCUS_GET_CONTINUOUS = 3,   /* 1: it runs */
-    VX_FOCUS_SET_PLACE = 7,
+    VX_FOCUS_SET_PLACE = 7,        /* ends the continuous focus of a module; a liquid lens searches on */
     VX_FOCUS_GET_PLACE = 8,
     VX_FOCUS_GET_PLACE_MIN = 9,
     VX_FOCUS_GET_PLACE_MAX = 10,
     VX_FOCUS_GET_PLACE_STEP = 11,
-    VX_FOCUS_START_ONCE = 15,            /* no record; VX_EVENT_FOCUS_ENDED follows */
+    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module VX_FOCUS_STOP has to come first. */
+    VX_FOCUS_START_ONCE = 15,
     VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
     VX_FOCUS_GET_MEASURE_SUPPORTED = 35, /* VX_SHARPNESS_..., of a single search */
     VX_FOCUS_SET_MEASURE = 36,
@@ -2221,7 +2249,7 @@ enum {
     VX_FOCUS_ENABLE_FACES = 12, /* no record: faces count for the focus */
     VX_FOCUS_DISABLE_FACES = 13,
     VX_FOCUS_GET_FACES = 14,
-    /* Of the FCB-MA130. Its window has one size and counts for stills; it searches once only after a stop. */
+    /* Of the FCB-MA130. Its window has one size and counts for stills. */
     VX_FOCUS_SET_WINDOW_PRESET = 30, /* 0: the middle; 1 to 8: a corner; 16 to 128: an edge */
     VX_FOCUS_GET_WINDOW_PRESET = 31,
     VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
@@ -2237,16 +2265,17 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 
 enum {
     VX_FEATURE_GET_SUPPORTED = 1, /* VX_FEATURE_CAN_... and VX_SHUTTER_... */
-    VX_FEATURE_SET_SHUTTER = 6,   /* one VX_SHUTTER_... that VX_FEATURE_GET_SUPPORTED tells */
+    VX_FEATURE_SET_SHUTTER = 6,   /* one of these VX_SHUTTER_...; resets the black level's offset */
     VX_FEATURE_GET_SHUTTER = 7,
 
-    /* Line scan: each line of the picture is a new look at one line of the sensor. The exposure stays. */
+    /* Line scan: each line of the picture is a new look at one line of the sensor. The exposure stays, and
+     * can't be set. */
     VX_FEATURE_SET_LINE_SCAN = 2, /* 0 or VX_LINE_SCAN_ON */
     VX_FEATURE_GET_LINE_SCAN = 3,
     VX_FEATURE_SET_SCANNED_LINE = 4,
     VX_FEATURE_GET_SCANNED_LINE = 5,
 
-    /* A logarithmic response keeps bright parts from burning out. */
+    /* A logarithmic response keeps bright parts from burning out. Value and gain need VX_LOG_BY_HAND. */
     VX_FEATURE_GET_LOG_MODE_DEFAULT = 11, /* VX_LOG_... */
     VX_FEATURE_GET_LOG_MODE = 12,
     VX_FEATURE_SET_LOG_MODE = 13,
@@ -2259,7 +2288,8 @@ enum {
     VX_FEATURE_GET_LOG_GAIN = 20,
     VX_FEATURE_SET_LOG_GAIN = 21,
 
-    /* A triggered exposure that is made of several windows. */
+    /* A triggered exposure that is made of several windows. The trigger has to be set first, and stays until
+     * the windows are off. */
     VX_FEATURE_GET_WINDOW_LIMITS = 71, /* VxWindowLimits */
     VX_FEATURE_GET_WINDOWS = 72,       /* VxExposureWindow[64], up to the first with a 0 */
     VX_FEATURE_SET_WINDOWS = 73,
@@ -2280,7 +2310,8 @@ enum {
     VX_FEATURE_SET_ANALOG_OPTION = 96, /* 1: the other analogue set-up of an EV76C570 */
 
     /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
-     * may come from two places on the sensor. What it cuts of the exposure stays cut. */
+     * may come from two places on the sensor. The picture may have up to 8000 lines, and on PYTHON sensors it
+     * has them at once. Set area and exposure again afterwards. */
     VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
@@ -2331,7 +2362,7 @@ enum {
     VX_FEATURE_GET_BIT_DEPTH = 43,
     VX_FEATURE_SET_BIT_DEPTH = 44, /* 0, where that is the default: the colour mode picks it */
 
-    VX_FEATURE_GET_MORE_CLOCKS_DEFAULT = 68, /* 1: there are pixel clocks above the usual ones */
+    VX_FEATURE_GET_MORE_CLOCKS_DEFAULT = 68, /* 1: pixel clocks above the usual ones are offered, too */
     VX_FEATURE_GET_MORE_CLOCKS = 69,
     VX_FEATURE_SET_MORE_CLOCKS = 70,
 
@@ -2520,11 +2551,12 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
  * its own defaults, and the colour mode follows them. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
-/* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
- * "/cam/set2" for the two sets that a camera keeps. Without a name it fails. Test images, the
- * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set.
- * For a camera behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They give back
- * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
+/* Saves all settings as a parameter set. The name is that of an INI file, or "/cam/set1" or "/cam/set2" for
+ * the two sets that a camera keeps. These have no room for the tuning of automatics and liquid lenses, nor
+ * for most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA has. Test images, the curve, vx_Measure's areas,
+ * the sequencer's sets and what stays at a reset are no part of a set. Without a name it fails. For a camera
+ * behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They give back the sensor's
+ * settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads a parameter set. A setting that the set doesn't name gets its default; or stays, if "Settings
  * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped,

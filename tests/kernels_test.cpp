@@ -229,9 +229,9 @@ void Store(const Job &job, int y, int x, const int *rgb)
     case Layout::Packed10:
         return word(uint32_t(ordered[2] >> 2 << 20 | g >> 2 << 10 | ordered[0] >> 2));
     case Layout::Rgb565:
-        return word(uint16_t(r >> 3 << 11 | g >> 2 << 5 | b >> 3));
+        return word(uint16_t(ordered[2] >> 3 << 11 | g >> 2 << 5 | ordered[0] >> 3));
     case Layout::Rgb555:
-        return word(uint16_t(r >> 3 << 10 | g >> 3 << 5 | b >> 3));
+        return word(uint16_t(ordered[2] >> 3 << 10 | g >> 3 << 5 | ordered[0] >> 3));
     case Layout::Grey:
         return job.bits == 8 ? word(uint8_t(g)) : word(uint16_t(g));
     case Layout::GreyUyvy:

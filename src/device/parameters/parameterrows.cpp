@@ -9,8 +9,9 @@ namespace parameters {
 using autocontrol::ColorTemperature, autocontrol::PeakWhite;
 using sensor::Prop;
 
-// Places up to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension. Those
-// from 240 to 265 belong to the converters.
+// Places up to 494 are in every stored set, and all taken; the converters have theirs in formats/formats.cpp.
+// The others are only in a set with its extension. Free are 581 to 614, 660 to 662, 738 to 869, 897 to 909
+// and 961 to 1003.
 static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;

@@ -49,7 +49,8 @@ public:
     // Picture. Sizes and positions count pixels of the image.
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
-    // Binning, subsampling and scaler begin with the area as it was set. A part sets only that anew.
+    // Binning, subsampling and scaler begin with the area as it was set. With part, only its place or only
+    // its size is new.
     void SetAoi(const Rect &area, sensor::AreaPart part = sensor::AreaPart::all,
                 std::optional<PlaceAtAoi> placeAtAoi = {}); // nothing: that stays as it is
     void MoveAoi(int left, int top); // frames go on, and the next ones may still show the old place

@@ -185,11 +185,13 @@ void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_
             return static_cast<uint32_t>(colors[2][i] >> 2) << 20 | (g[i] >> 2) << 10 | colors[0][i] >> 2;
         });
     case Layout::Rgb565:
-        return Put<uint16_t>(line + 2 * x, n,
-                             [=](int i) { return (r[i] >> 3) << 11 | (g[i] >> 2) << 5 | b[i] >> 3; });
+        return Put<uint16_t>(line + 2 * x, n, [=](int i) {
+            return (colors[2][i] >> 3) << 11 | (g[i] >> 2) << 5 | colors[0][i] >> 3;
+        });
     case Layout::Rgb555:
-        return Put<uint16_t>(line + 2 * x, n,
-                             [=](int i) { return (r[i] >> 3) << 10 | (g[i] >> 3) << 5 | b[i] >> 3; });
+        return Put<uint16_t>(line + 2 * x, n, [=](int i) {
+            return (colors[2][i] >> 3) << 10 | (g[i] >> 3) << 5 | colors[0][i] >> 3;
+        });
     case Layout::Uyvy: // ToYCbCr has put luma into red, chroma into green
         return Put<uint16_t>(line + 2 * x, n, [=](int i) { return r[i] << 8 | g[i]; });
     case Layout::GreyUyvy:
