@@ -54,7 +54,7 @@ const bool registered = [] {
             ->Unit(benchmark::kMillisecond);
     };
     add("Paint/BGR8/fitted", VX_CM_BGR8_PACKED, {1280, 1024});
-    add("Paint/BGR8/turned", VX_CM_BGR8_PACKED, {1280, 1024, display::Turn::Quarter});
+    add("Paint/BGR8/turned", VX_CM_BGR8_PACKED, {1280, 1024, display::Rotation::Quarter});
     add("Paint/BGR8/whole", VX_CM_BGR8_PACKED, {width, height});
     add("Paint/BGRA8/whole", VX_CM_BGRA8_PACKED, {width, height});
     add("Paint/UYVY/fitted", VX_CM_UYVY_PACKED, {1280, 1024});

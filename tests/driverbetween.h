@@ -1,5 +1,6 @@
 // Stands between the library and a camera's driver, for tests that watch, change or refuse its requests.
 #pragma once
+#include "devicedriver/cdriver.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/packets.h"
 #include "devicedriver/requests.h"
@@ -28,3 +29,11 @@ public:
 private:
     const std::unique_ptr<IDriver> next;
 };
+
+// A register of a device on the sensor's bus, as applications read it.
+inline uint16_t ReadRegister16(CDriver &driver, uint8_t bus, uint16_t address)
+{
+    uint8_t bytes[2];
+    driver.ReadI2c(bus, address, 0, bytes);
+    return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
+}

@@ -80,7 +80,7 @@ TEST(Micron, ChipsDoWhatIsTold)
             const simulation::Readout chip = bench.simulated->Look();
             EXPECT_NEAR(chip.frameTime * rate, 1, 1e-9);
             EXPECT_NEAR(chip.exposure * 1000 / exposure, 1, 1e-9);
-            const Rect &area = base.Chip().Aoi();
+            const Rect &area = base.GetPicture().sent;
             EXPECT_EQ(std::pair(chip.columns.strips[0].size, chip.rows.strips[0].size),
                       std::pair(width, height));
             EXPECT_EQ(std::pair(chip.columns.strips[0].first, chip.rows.strips[0].first),
@@ -472,7 +472,7 @@ TEST_F(MicronCamera, EachHasItsPeculiarities)
     uint16_t list[] = {1, 5, 6};
     ASSERT_EQ(vx_SetHardwareGain(locked, 50, VX_KEEP, VX_KEEP, VX_KEEP), 0);
     ASSERT_EQ(vx_SetBadPixelEEPROMList(locked, VX_BAD_PIXELS_SET, list), 0);
-    EXPECT_EQ(Device(locked).driver.ReadRegister16(0x5C, 0x2B), 10);
+    EXPECT_EQ(ReadRegister16(Device(locked).driver, 0x5C, 0x2B), 10);
     for (const uint32_t handle : {masterOnly, synchronous, locked}) vx_ExitCamera(handle);
 }
 

@@ -4,6 +4,7 @@
 #include "core/library.h"
 #include "device/cameralist.h"
 #include "devicedriver/talvo/features.h"
+#include "driverbetween.h"
 #include "simulatedcameras.h"
 #include "standin.h"
 
@@ -279,8 +280,8 @@ TEST_F(SdkDriver, MatrixPrescalerAndBus)
     EXPECT_EQ((driver.ReadAbility<std::array<int, 2>>(0x4000)), (std::array{1, 3}));
 
     driver.WriteRegister16(56, 4, 0xBEEF);
-    EXPECT_EQ(driver.ReadRegister16(56, 4), 0xBEEF);
-    EXPECT_EQ(CodeOf([&] { driver.ReadRegister16(0x51, 4); }), error::timeout);
+    EXPECT_EQ(ReadRegister16(driver, 56, 4), 0xBEEF);
+    EXPECT_EQ(CodeOf([&] { ReadRegister16(driver, 0x51, 4); }), error::timeout);
     uint8_t tooLong[9];
     EXPECT_EQ(CodeOf([&] { driver.ReadI2c(56, 0, 0, tooLong); }), error::notSupported);
 }

@@ -1,7 +1,7 @@
 // The simulated cameras behind their driver interface, spoken to with raw requests.
 #include "core/crc32.h"
-#include "devicedriver/cdriver.h"
 #include "devicedriver/simulation/camera.h"
+#include "driverbetween.h"
 #include "oslib/time.h"
 #include <filesystem>
 #include <fstream>
@@ -224,7 +224,7 @@ TEST(Simulation, RefusesWhatAKernelDriverRefuses)
     std::byte small[4];
     EXPECT_EQ(CodeOf([&] { client.driver.Control(Request::DeviceStatus, small); }), error::invalidParameter);
     CDriver second(nullptr);
-    EXPECT_EQ(CodeOf([&] { second.ReadRegister16(0x48, 0); }), error::driverNotLoaded);
+    EXPECT_EQ(CodeOf([&] { ReadRegister16(second, 0x48, 0); }), error::driverNotLoaded);
     EXPECT_EQ(CodeOf([&] { second.Reconnect(client.camera->CreateDriver()); }), error::accessDenied);
 }
 
@@ -232,12 +232,12 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
 {
     const auto camera = std::make_shared<simulation::Camera>(simulation::CameraSettings());
     CDriver driver(camera->CreateDriver());
-    EXPECT_EQ(driver.ReadRegister16(0x48, 0x00), 0x1313);
+    EXPECT_EQ(ReadRegister16(driver, 0x48, 0x00), 0x1313);
     driver.WriteRegister16(0x48, 0x0B, 0x1234);
-    EXPECT_EQ(driver.ReadRegister16(0x48, 0xBB), 0x1234); // the shutter in force
+    EXPECT_EQ(ReadRegister16(driver, 0x48, 0xBB), 0x1234); // the shutter in force
     driver.SendEnableCommand(true);
-    EXPECT_EQ(driver.ReadRegister16(0x48, 0x0B), 480);
-    EXPECT_THROW(driver.ReadRegister16(0x49, 0), KEMErrorException);
+    EXPECT_EQ(ReadRegister16(driver, 0x48, 0x0B), 480);
+    EXPECT_THROW(ReadRegister16(driver, 0x49, 0), KEMErrorException);
     driver.WriteConfigRegister(0x1A1, 0x12345678);
     EXPECT_EQ(driver.ReadConfigRegister(0x1A1), 0x12345678u);
 
@@ -428,10 +428,10 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
                           std::as_writable_bytes(std::span(reenumerate)));
     EXPECT_TRUE(changed->WaitFor(60s));
     EXPECT_EQ(list(0).header.count, 0u);
-    EXPECT_EQ(CodeOf([&] { driver.ReadRegister16(0x48, 0); }), error::noCamera);
+    EXPECT_EQ(CodeOf([&] { ReadRegister16(driver, 0x48, 0); }), error::noCamera);
     EXPECT_TRUE(changed->WaitFor(60s));
     driver.Reconnect(systems[0]->CreateDeviceDriver(1));
-    EXPECT_EQ(driver.ReadRegister16(0x48, 0), 0x1311);
+    EXPECT_EQ(ReadRegister16(driver, 0x48, 0), 0x1311);
 }
 
 TEST(Simulation, TellsEachSlipInItsSettingsOnce)
@@ -528,8 +528,8 @@ TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
     write(0x0D, 0x300);
     write(0xAF, 3); // the chip's own exposure and gain
     for (int i = 0; i < 40; i++) look();
-    EXPECT_NEAR(client.driver.ReadRegister16(0x48, 0xBC), 58, 2);
-    EXPECT_GT(client.driver.ReadRegister16(0x48, 0xBB), 200);
+    EXPECT_NEAR(ReadRegister16(client.driver, 0x48, 0xBC), 58, 2);
+    EXPECT_GT(ReadRegister16(client.driver, 0x48, 0xBB), 200);
 }
 
 TEST(Simulation, ImxChipsAreReachedByMessages)

@@ -142,13 +142,6 @@ void CDriver::WriteI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<c
     Control(Request::SensorRegisters, block);
 }
 
-uint16_t CDriver::ReadRegister16(uint8_t bus, uint16_t address)
-{
-    uint8_t bytes[2];
-    ReadI2c(bus, address, 0, bytes);
-    return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
-}
-
 void CDriver::WriteRegister16(uint8_t bus, uint16_t address, uint16_t value)
 {
     const uint8_t bytes[] = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};

@@ -60,7 +60,6 @@ public:
     void ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data);
     void WriteI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<const uint8_t> data);
     // A register of 16 bits of such a device, the high byte first.
-    uint16_t ReadRegister16(uint8_t bus, uint16_t address);
     void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value);
 
     void Send(const Packet &packet, uint32_t length); // no reply

@@ -169,8 +169,8 @@ GlWindow::GlWindow(uint32_t window) : state(std::make_unique<State>())
     // objects first, so an object that is made after this drawing can still stop all others in time.
     const uint32_t nothing[4] = {};
     for (const Layer layer : {Lower, Upper}) Load(layer, {2, 2}, nothing);
-    const Place places[] = {{.size = {2, 2}}, {.size = {2, 2}}};
-    Compose({4, 4}, {2, 2}, places);
+    const Box boxes[] = {{.size = {2, 2}}, {.size = {2, 2}}};
+    Compose({4, 4}, {2, 2}, boxes);
     glFinish();
 }
 
@@ -221,7 +221,7 @@ void GlWindow::Load(Layer layer, Extent size, const uint32_t *pixels)
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size.width, size.height, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
 }
 
-void GlWindow::Compose(Extent window, Extent canvas, std::span<const Place> places)
+void GlWindow::Compose(Extent window, Extent canvas, std::span<const Box> boxes)
 {
     glViewport(0, 0, window.width, window.height);
     glLoadIdentity();
@@ -229,26 +229,26 @@ void GlWindow::Compose(Extent window, Extent canvas, std::span<const Place> plac
     glClear(GL_COLOR_BUFFER_BIT);
     glDisable(GL_BLEND);
     const GLuint *texture = state->textures;
-    for (const Place &place : places) {
+    for (const Box &box : boxes) {
         glBindTexture(GL_TEXTURE_2D, *texture++);
         glBegin(GL_QUADS);
         for (const auto &[u, v] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}}) {
             glTexCoord2i(u, v);
-            glVertex2i(place.x + u * place.size.width, place.y + v * place.size.height);
+            glVertex2i(box.x + u * box.size.width, box.y + v * box.size.height);
         }
         glEnd();
         glEnable(GL_BLEND);
     }
 }
 
-void GlWindow::Draw(Extent window, Extent canvas, std::span<const Place> places, bool vsync)
+void GlWindow::Draw(Extent window, Extent canvas, std::span<const Box> boxes, bool vsync)
 {
     State &s = *state;
     if (std::exchange(s.vsync, vsync) != vsync) eglSwapInterval(s.driver->display, vsync);
     // A driver may learn of the window's new size only when it swaps, so the first picture then is drawn
     // twice.
     for (int times = std::exchange(s.drawn, window) == window ? 1 : 2; times > 0; times--) {
-        Compose(window, canvas, places);
+        Compose(window, canvas, boxes);
         // Without a server, software drivers never come back from a swap. Drawing is what takes them long, so
         // it is done before we ask.
         glFinish();

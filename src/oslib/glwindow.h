@@ -36,17 +36,17 @@ public:
     // Pixels as 0xAARRGGBB, top line first, the colours multiplied with their alpha.
     void Load(Layer layer, Extent size, const uint32_t *pixels);
 
-    struct Place {
+    struct Box {
         int x = 0, y = 0;
         Extent size;
     };
-    // Draws on black the lower layer at the first place, and the upper one at the second, if there is one.
-    // The places lie on a canvas that is stretched over the window.
-    void Draw(Extent window, Extent canvas, std::span<const Place> places, bool vsync);
+    // Draws on black the lower layer in the first box, and the upper one in the second, if there is one.
+    // The boxes lie on a canvas that is stretched over the window.
+    void Draw(Extent window, Extent canvas, std::span<const Box> boxes, bool vsync);
 
 private:
     struct State;
-    void Compose(Extent window, Extent canvas, std::span<const Place> places);
+    void Compose(Extent window, Extent canvas, std::span<const Box> boxes);
     const std::unique_ptr<State> state;
 };
 

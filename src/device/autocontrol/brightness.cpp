@@ -138,8 +138,8 @@ CAutoContrastCtrl::Wish CAutoContrastCtrl::StepGain(const Settings &settings, co
 // the same picture as before.
 void CAutoContrastCtrl::LastMove::See(double dial, int measured, int tolerance)
 {
-    const auto isAsIn = [=](const Place &place) {
-        return dial == place.dial && std::abs(measured - place.measured) <= tolerance;
+    const auto isAsIn = [=](const Trial &trial) {
+        return dial == trial.dial && std::abs(measured - trial.measured) <= tolerance;
     };
     if (isAsIn(here)) return;
     trusted = isAsIn(before) && dial != here.dial;

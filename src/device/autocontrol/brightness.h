@@ -52,7 +52,7 @@ private:
         void See(double dial, int measured, int tolerance); // before each step
         bool IsUndoneBy(double next, int reference) const;
 
-        struct Place {
+        struct Trial {
             double dial = 0;
             int measured = 0;
         } before, here;

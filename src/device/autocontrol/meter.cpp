@@ -6,9 +6,9 @@
 namespace autocontrol {
 namespace {
 
-using Turns = std::array<bool, Meter::loops>;
+using Loops = std::array<bool, Meter::loops>;
 
-Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Image &picture, uint32_t flags,
+Meter::Readings Read(const Meter::Orders &orders, const Loops &due, const Image &picture, uint32_t flags,
                      const renderer::CameraStatistics &byCamera)
 {
     using namespace renderer::conversionflags;
@@ -18,13 +18,13 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
     };
     Meter::Readings readings;
     std::optional<Window::Means> means;
-    if (auto &brightness = readings[Meter::brightness]; turns[Meter::brightness]) {
+    if (auto &brightness = readings[Meter::brightness]; due[Meter::brightness]) {
         if (const uint32_t count = byCamera.brightnessCount; flags & cameraBrightness && count)
             brightness = {std::trunc(meanOf(byCamera.brightness, count))};
         else if ((means = Window(picture, orders.areas[Meter::brightness]).Sample()))
             brightness = {static_cast<double>(means->brightness)};
     }
-    if (turns[Meter::colors]) {
+    if (due[Meter::colors]) {
         auto &colors = readings[Meter::colors];
         if (const uint32_t count = byCamera.colorCount; flags & cameraColorStatistics && count) {
             colors = {meanOf(byCamera.red, count), meanOf(byCamera.green, count),
@@ -35,7 +35,7 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
             if (means) colors = means->colors;
         }
     }
-    if (turns[Meter::peakWhite])
+    if (due[Meter::peakWhite])
         if (const auto seen = orders.peak.Evaluate(picture, orders.pictures))
             readings[Meter::peakWhite] = {seen->excess, seen->stretch};
     return readings;
@@ -102,19 +102,19 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     patience = takenAt && takenAt < changedAt && patience ? patience - 1 : 0;
     if (patience) return false;
 
-    Turns turns{}, complete{};
+    Loops due{}, complete{};
     for (size_t loop = 0; loop < loops; loop++) {
         if (!orders.skip[loop]) continue;
-        turns[loop] = skipped[loop] >= *orders.skip[loop];
-        complete[loop] = turns[loop] && ++taken[loop] == orders.round;
-        if (!turns[loop]) skipped[loop]++;
+        due[loop] = skipped[loop] >= *orders.skip[loop];
+        complete[loop] = due[loop] && ++taken[loop] == orders.round;
+        if (!due[loop]) skipped[loop]++;
         if (complete[loop]) skipped[loop] = 0, taken[loop] = 0;
     }
-    if (turns == Turns{}) return false;
+    if (due == Loops{}) return false;
 
     const auto [present, discardsBefore] = std::pair(orders, discards);
     lock.unlock();
-    const Readings readings = Read(present, turns, picture, flags, byCamera);
+    const Readings readings = Read(present, due, picture, flags, byCamera);
     lock.lock();
     if (discards != discardsBefore) return false;
     for (size_t loop = 0; loop < loops; loop++) {
@@ -123,7 +123,7 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
         for (size_t i = 0; i < mean.size(); i++) mean[i] += (*readings[loop])[i] / present.round;
         if (complete[loop]) newest[loop] = std::exchange(mean, {});
     }
-    return complete != Turns{} && !std::exchange(told, true);
+    return complete != Loops{} && !std::exchange(told, true);
 }
 
 } // namespace autocontrol

@@ -1,5 +1,5 @@
 // Measures pictures on the frame thread for the loops that regulate brightness, colours and peak white. It
-// measures only for loops whose turn it is, and keeps the newest readings until they are fetched.
+// measures only for loops that are due, and keeps the newest readings until they are fetched.
 #pragma once
 #include "device/autocontrol/peakwhite.h"
 #include "device/renderer/engine.h"
@@ -14,7 +14,7 @@ class Meter {
 public:
     enum Loop { brightness, colors, peakWhite, loops };
     struct Orders {
-        // How many frames pass between two turns of each loop; none: the loop is off.
+        // How many frames pass between two measurements for each loop; none: the loop is off.
         std::array<std::optional<uint32_t>, loops> skip = {};
         std::array<std::optional<Rect>, 2> areas = {}; // where brightness and colours are measured
         PeakWhite peak = {};
@@ -35,7 +35,7 @@ public:
     void Discard();
     // Pictures that were taken until now don't show what is set. So many frames may be on their way.
     void AwaitNewPicture(size_t onTheirWay = 0);
-    void Hurry(Loop loop); // the next picture is the loop's turn
+    void Hurry(Loop loop); // the loop is due with the next picture
     Readings Fetch();
 
     // True: there are readings to fetch, for the first time since the last Fetch.

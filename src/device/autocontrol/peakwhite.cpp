@@ -92,7 +92,7 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
         *this = {};
         return {};
     }
-    const Place here{exposure, exposures.step, seen.excess};
+    const Trial here{exposure, exposures.step, seen.excess};
     const bool tooDark = seen.excess < 0;
     (tooDark ? dark : bright) = here;
     if (dark && bright && dark->exposure >= bright->exposure) // the light has changed

@@ -44,13 +44,13 @@ public:
                                const sensor::Range &exposures);
 
 private:
-    struct Place {
+    struct Trial {
         double exposure = 0, step = 0; // chips may take short exposures in finer steps
         double excess = 0;
         bool IsAt(double where) const { return std::abs(exposure - where) < step / 2; }
     };
-    std::optional<Place> dark, bright; // the last with too little white, and with too much
-    std::optional<Place> chosen;       // the search is over until the picture changes
+    std::optional<Trial> dark, bright; // the last with too little white, and with too much
+    std::optional<Trial> chosen;       // the search is over until the picture changes
 };
 
 } // namespace autocontrol

@@ -16,14 +16,14 @@ int64_t CAutoRegulator::Step(int64_t delta, double kp)
     constexpr int oscillationCount = 3;
 
     int64_t sum = delta;
-    int turns = 0;
+    int reversals = 0;
     for (size_t i = 0; i < length; i++) {
         sum += deltas[i];
-        turns += (deltas[i] < 0) != ((i ? deltas[i - 1] : delta) < 0);
+        reversals += (deltas[i] < 0) != ((i ? deltas[i - 1] : delta) < 0);
     }
     auto change =
         static_cast<int64_t>(ki * double(sum) + kp * double(delta) + kd * double(delta - deltas[0]));
-    if (turns >= oscillationCount) change = (lastChange + change) / 2;
+    if (reversals >= oscillationCount) change = (lastChange + change) / 2;
     change =
         delta < 0 ? std::clamp<int64_t>(change, delta, -1) : std::clamp<int64_t>(change, delta > 0, delta);
     std::shift_right(deltas.begin(), deltas.end(), 1);

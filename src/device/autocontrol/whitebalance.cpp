@@ -9,7 +9,8 @@ namespace {
 enum Color : size_t { red, green, blue };
 // Settings::once ends after so many steps in a row with settled gains; by temperature after so many in all.
 constexpr int onceSteps = 12;
-constexpr int mostTurns = 16; // the gains follow one another, and without a limit might go round in circles
+constexpr int mostReversals =
+    16; // the gains follow one another, and without a limit might go round in circles
 
 // A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.
@@ -76,7 +77,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
         if (best == dials)
             Wake();
         else
-            search.over = (search.turns += mostTurns / 2) >= mostTurns;
+            search.over = (search.reversals += mostReversals / 2) >= mostReversals;
         return {best};
     }
     const Sight seen{dials, means[red] - means[green] - settings.offsetRed,
@@ -93,16 +94,16 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
 CAutoWBCtrl::Wish CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGains &colors,
                                                 const Dials &dials, Rgb means, Rendering rendering)
 {
-    const auto turn = [this] {
+    const auto invert = [this] {
         for (Channel &channel : channels) channel.measured = 255 - channel.measured, channel.error *= -1;
     };
     for (double &mean : means) mean = 255 - mean;
     settings.offsetRed *= -1;
     settings.offsetBlue *= -1;
     rendering.negative.reset();
-    turn();
+    invert();
     const Wish wish = Regulate(settings, colors, dials, means, rendering);
-    turn();
+    invert();
     return wish;
 }
 
@@ -123,8 +124,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
         const int now = static_cast<int>(temperature.kelvin), distance = static_cast<int>(estimate) - now;
         search.best = seen;
         const int move = distance / 4;
-        search.turns += std::exchange(search.moves[0], move) * move < 0;
-        search.over = std::abs(distance) < nearEnough || search.turns >= mostTurns;
+        search.reversals += std::exchange(search.moves[0], move) * move < 0;
+        search.over = std::abs(distance) < nearEnough || search.reversals >= mostReversals;
         if (!search.over) temperature.kelvin = static_cast<uint32_t>(now + move);
         dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set by hand
     }
@@ -144,10 +145,10 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
         active = color == red ? blue : color == blue ? green : red;
         const int move = StepGain(color, settings, colors.tables[color], dials.gains, seen.Tint());
         search.idle = move ? 0 : search.idle + 1;
-        if (move) search.turns += std::exchange(search.moves[color], move) * move < 0;
+        if (move) search.reversals += std::exchange(search.moves[color], move) * move < 0;
 
         if (search.idle == mostIdle) search.best = seen;
-        search.over = search.idle == mostIdle || search.turns >= mostTurns;
+        search.over = search.idle == mostIdle || search.reversals >= mostReversals;
         if (search.over) dials = BestDials(dials);
     }
     if (search.over)

@@ -70,7 +70,7 @@ private:
         bool over = false;
         std::optional<Sight> best; // the best so far; at the end the chosen one
         int idle = 0;              // steps in a row that moved nothing
-        int turns = 0;             // moves of a gain against its last move; a move too far counts for many
+        int reversals = 0;         // moves of a gain against its last move; a move too far counts for many
         std::array<int, 3> moves{};
     };
 

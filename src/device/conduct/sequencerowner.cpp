@@ -98,7 +98,7 @@ public:
     bool IsCurrent(const Content &content) const override;
     void Borrow(const std::function<void()> &action) override;
     void Change(const std::function<void()> &change) override { camera.Change(change); }
-    void ExpectFrameTime(double milliseconds) override
+    void OnRun(double milliseconds) override
     {
         camera.capture.SetSequencedTime(milliseconds);
         camera.FollowConditions();

@@ -260,13 +260,13 @@ void GlView::Draw(GlWindow &gl, Extent size)
     if (kind.standsStill && visible && overlay.IsHeld()) return;
     const bool changed = (std::exchange(overlay.changed, false) || refresh.load() > 0ms) && visible;
     if (changed) overlay.ApplyKeyColor(keyed);
-    const GlWindow::Place above{overlayX, overlayY, overlay.Size()};
+    const GlWindow::Box above{overlayX, overlayY, overlay.Size()};
     const Scaling how = scaling;
     lock.unlock();
 
     if (changed) gl.Load(GlWindow::Upper, above.size, keyed.data());
     if (TakePicture()) gl.Load(GlWindow::Lower, shown.size, shown.pixels.data());
     if (shown.pixels.empty()) return;
-    const GlWindow::Place places[] = {{.size = how == Scaling::BelowOverlay ? size : shown.size}, above};
-    gl.Draw(size, how == Scaling::WithOverlay ? shown.size : size, std::span(places, visible ? 2 : 1), vsync);
+    const GlWindow::Box boxes[] = {{.size = how == Scaling::BelowOverlay ? size : shown.size}, above};
+    gl.Draw(size, how == Scaling::WithOverlay ? shown.size : size, std::span(boxes, visible ? 2 : 1), vsync);
 }

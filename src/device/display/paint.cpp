@@ -44,7 +44,10 @@ Picture PictureIn(const Image &image)
     return picture;
 }
 
-constexpr bool IsSideways(Turn turn) { return turn == Turn::Quarter || turn == Turn::ThreeQuarters; }
+constexpr bool IsSideways(Rotation rotation)
+{
+    return rotation == Rotation::Quarter || rotation == Rotation::ThreeQuarters;
+}
 
 // Gives for each place along one side of the target the place in the picture.
 struct Axis {
@@ -60,19 +63,20 @@ struct Axis {
 // read(line, column) gives a pixel of the picture as the target takes it.
 template <class Read> void Walk(Surface target, Picture picture, const Placing &placing, Read read)
 {
-    const Turn turn = placing.turn;
-    const bool sideways = IsSideways(turn);
+    const Rotation rotation = placing.rotation;
+    const bool sideways = IsSideways(rotation);
     const Axis across{sideways ? picture.height : picture.width, placing.width, placing.cutLeft,
-                      turn == Turn::Quarter || turn == Turn::Half};
+                      rotation == Rotation::Quarter || rotation == Rotation::Half};
     const Axis down{sideways ? picture.width : picture.height, placing.height, placing.cutTop,
-                    (turn == Turn::Half || turn == Turn::ThreeQuarters) != placing.upsideDown};
+                    (rotation == Rotation::Half || rotation == Rotation::ThreeQuarters) !=
+                        placing.upsideDown};
     const int width = std::min(target.width, across.scaled - across.cut),
               height = std::min(target.height, down.scaled - down.cut);
     if (width <= 0 || picture.width <= 0) return;
 
     std::vector<int> places(width);
     for (int x = 0; x < width; x++) places[x] = across[x];
-    const bool straight = turn == Turn::None && across.scaled == across.size && across.cut == 0;
+    const bool straight = rotation == Rotation::None && across.scaled == across.size && across.cut == 0;
 
     const auto line = [&](int y) { return picture.pixels + y * picture.pitch; };
     for (int y = 0, before = -1; y < height; y++) {
@@ -136,11 +140,11 @@ auto ReadPlanes(const Picture &picture, View view)
 
 } // namespace
 
-Placing AsItIs(const Image &image, Turn turn)
+Placing AsItIs(const Image &image, Rotation rotation)
 {
     const Picture picture = PictureIn(image);
-    if (IsSideways(turn)) return {picture.height, picture.width, turn};
-    return {picture.width, picture.height, turn};
+    if (IsSideways(rotation)) return {picture.height, picture.width, rotation};
+    return {picture.width, picture.height, rotation};
 }
 
 void Paint(const Surface &target, const Image &image, const Placing &placing)

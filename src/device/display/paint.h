@@ -10,7 +10,7 @@ struct Surface {
     int width, height;
 };
 
-enum class Turn { None, Quarter, Half, ThreeQuarters }; // clockwise
+enum class Rotation { None, Quarter, Half, ThreeQuarters }; // clockwise
 
 // Which planes of a planar picture are shown.
 enum class View { All, Red, Green, Blue, RedAsGrey, GreenAsGrey, BlueAsGrey };
@@ -18,14 +18,14 @@ enum class View { All, Red, Green, Blue, RedAsGrey, GreenAsGrey, BlueAsGrey };
 // The whole picture is turned or mirrored, and then scaled to the size, by the nearest pixel.
 struct Placing {
     int width, height;
-    Turn turn = Turn::None;
+    Rotation rotation = Rotation::None;
     bool upsideDown = false;
     View view = View::All;
     int cutLeft = 0, cutTop = 0; // columns and lines of the result that lie before the target
 };
 
 // The picture in its own size. Fails with notSupported for pixels of which nothing is known.
-Placing AsItIs(const Image &image, Turn turn = Turn::None);
+Placing AsItIs(const Image &image, Rotation rotation = Rotation::None);
 
 // Paints what fits, from the target's upper left corner; the rest of the target stays as it is.
 void Paint(const Surface &target, const Image &image, const Placing &placing);

@@ -26,9 +26,9 @@ Value Choose(const std::pair<uint32_t, Value> (&choices)[count], uint32_t render
     return {};
 }
 
-constexpr std::pair<uint32_t, Turn> turns[] = {{VX_RENDER_TURN_90, Turn::Quarter},
-                                               {VX_RENDER_TURN_180, Turn::Half},
-                                               {VX_RENDER_TURN_270, Turn::ThreeQuarters}};
+constexpr std::pair<uint32_t, Rotation> rotations[] = {{VX_RENDER_TURN_90, Rotation::Quarter},
+                                                       {VX_RENDER_TURN_180, Rotation::Half},
+                                                       {VX_RENDER_TURN_270, Rotation::ThreeQuarters}};
 constexpr std::pair<uint32_t, View> views[] = {
     {VX_RENDER_RED, View::Red},
     {VX_RENDER_GREEN, View::Green},
@@ -49,7 +49,7 @@ bool Draws(uint32_t renderMode)
 // room: what the window has to the right of and below the picture's position.
 Placing PlacingOf(const Image &image, uint32_t renderMode, oslib::Extent room)
 {
-    Placing placing = AsItIs(image, Choose(turns, renderMode));
+    Placing placing = AsItIs(image, Choose(rotations, renderMode));
     placing.upsideDown = renderMode & VX_RENDER_UPSIDE_DOWN;
     placing.view = Choose(views, renderMode);
     if (renderMode & VX_RENDER_FIT) {
@@ -71,7 +71,8 @@ std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Pain
     const int x = std::clamp(order.x, INT16_MIN, INT16_MAX), y = std::clamp(order.y, INT16_MIN, INT16_MAX);
     const oslib::Extent room{window.width - x, window.height - y};
     Placing placing = PlacingOf(image, order.renderMode, room);
-    Require(placing.turn == Turn::None || (!placing.upsideDown && x == 0 && y == 0), error::notSupported);
+    Require(placing.rotation == Rotation::None || (!placing.upsideDown && x == 0 && y == 0),
+            error::notSupported);
 
     placing.cutLeft = std::max(-x, 0);
     placing.cutTop = std::max(-y, 0);

@@ -14,14 +14,14 @@ struct [[gnu::packed]] Head { // the pixels follow
 };
 static_assert(sizeof(Head) == 5);
 
-struct Place {
+struct Storage {
     uint32_t area, offset;
     Tag tag;
     size_t room; // pixels
     int firstColumn = 0;
 };
 
-Place PlaceOf(CDriver &driver, Stored which, const sensor::FactoryRules &rules = {})
+Storage StorageOf(CDriver &driver, Stored which, const sensor::FactoryRules &rules = {})
 {
     constexpr MemoryPlace factory = memoryMap.hotPixels, added = memoryMap.addedHotPixels;
     if (which == Stored::ByFactory)
@@ -38,38 +38,38 @@ Place PlaceOf(CDriver &driver, Stored which, const sensor::FactoryRules &rules =
 
 } // namespace
 
-size_t RoomFor(CDriver &driver, Stored which) { return PlaceOf(driver, which).room; }
+size_t RoomFor(CDriver &driver, Stored which) { return StorageOf(driver, which).room; }
 
 std::optional<List> ReadStored(CDriver &driver, Stored which, const sensor::FactoryRules &rules)
 {
-    const Place place = PlaceOf(driver, which, rules);
-    const Head head = driver.ReadMemory<Head>(place.area, place.offset);
-    if (head.tag != place.tag) return {};
-    Require(head.count <= place.room, error::unspecified);
+    const Storage storage = StorageOf(driver, which, rules);
+    const Head head = driver.ReadMemory<Head>(storage.area, storage.offset);
+    if (head.tag != storage.tag) return {};
+    Require(head.count <= storage.room, error::unspecified);
     List list(head.count);
     if (!list.empty())
-        driver.ReadMemory(place.area, place.offset + uint32_t(sizeof head),
+        driver.ReadMemory(storage.area, storage.offset + uint32_t(sizeof head),
                           std::as_writable_bytes(std::span(list)));
-    for (Pixel &pixel : list) pixel.x = static_cast<uint16_t>(pixel.x + place.firstColumn);
+    for (Pixel &pixel : list) pixel.x = static_cast<uint16_t>(pixel.x + storage.firstColumn);
     std::ranges::sort(list);
     return list;
 }
 
 void WriteStored(CDriver &driver, Stored which, List list, const sensor::FactoryRules &rules)
 {
-    const Place place = PlaceOf(driver, which, rules);
-    Require(list.size() <= place.room);
-    for (Pixel &pixel : list) pixel.x = static_cast<uint16_t>(pixel.x - place.firstColumn);
-    devicedriver::Message block(Head{place.tag, static_cast<uint16_t>(list.size())},
+    const Storage storage = StorageOf(driver, which, rules);
+    Require(list.size() <= storage.room);
+    for (Pixel &pixel : list) pixel.x = static_cast<uint16_t>(pixel.x - storage.firstColumn);
+    devicedriver::Message block(Head{storage.tag, static_cast<uint16_t>(list.size())},
                                 std::as_bytes(std::span(list)));
-    driver.WriteMemory(place.area, place.offset, block.All());
+    driver.WriteMemory(storage.area, storage.offset, block.All());
 }
 
 void EraseStored(CDriver &driver, Stored which)
 {
-    const Place place = PlaceOf(driver, which);
+    const Storage storage = StorageOf(driver, which);
     constexpr Head erased{{0xFF, 0xFF, 0xFF}, 0xFFFF};
-    driver.WriteMemory(place.area, place.offset, BytesOf(erased));
+    driver.WriteMemory(storage.area, storage.offset, BytesOf(erased));
 }
 
 void SendToBoard(CDriver &driver, const List &list)

@@ -10,12 +10,12 @@ using Header = devicedriver::NoiseTableHeader;
 constexpr uint32_t area = memoryMap.noiseHeader.area;
 constexpr std::byte erased{0xFF};
 
-struct Place {
+struct Storage {
     uint32_t address; // of the header
     Header header;    // as it is written
     size_t room;
 };
-constexpr Place places[] = {
+constexpr Storage storages[] = {
     {memoryMap.noiseHeader.offset,
      {.version = 0, .marker = 'R', .address = memoryMap.factoryNoise.offset, .format = {4, 0}},
      memoryMap.factoryNoise.size},
@@ -25,21 +25,21 @@ constexpr Place places[] = {
      memoryMap.measuredNoise.size},
 };
 
-const Place &PlaceOf(Table table) { return places[static_cast<size_t>(table)]; }
+const Storage &StorageOf(Table table) { return storages[static_cast<size_t>(table)]; }
 
 bool HasTag(const Header &header) { return std::ranges::equal(header.tag, Header().tag); }
 
-// Empty if no table lies in this place, or another one.
+// Empty if no table lies in this storage, or another one.
 std::optional<Header> HeaderOf(CDriver &driver, Table table)
 {
-    const auto header = driver.ReadMemory<Header>(area, PlaceOf(table).address);
-    return HasTag(header) && header.version == PlaceOf(table).header.version ? std::optional(header)
-                                                                             : std::nullopt;
+    const auto header = driver.ReadMemory<Header>(area, StorageOf(table).address);
+    return HasTag(header) && header.version == StorageOf(table).header.version ? std::optional(header)
+                                                                               : std::nullopt;
 }
 
 Header ReadHeader(CDriver &driver, Table table)
 {
-    const auto header = driver.ReadMemory<Header>(area, PlaceOf(table).address);
+    const auto header = driver.ReadMemory<Header>(area, StorageOf(table).address);
     Require(HasTag(header), error::notCalibrated);
     Require(table == Table::Measured ? header.version == 1 : header.version <= 1,
             error::notSupportedByCamera);
@@ -70,36 +70,36 @@ std::vector<std::byte> Read(CDriver &driver, Table table, size_t most)
 
 void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_t flags)
 {
-    const Place &place = PlaceOf(table);
-    Require(data.size() <= place.room);
-    Header header = place.header;
+    const Storage &storage = StorageOf(table);
+    Require(data.size() <= storage.room);
+    Header header = storage.header;
     header.size = static_cast<uint16_t>(data.size());
     header.flags = flags;
     const auto bytes = BytesOf(header);
-    Erase(driver, place.address, sizeof header.tag);
+    Erase(driver, storage.address, sizeof header.tag);
     driver.WriteMemory(area, header.address, data);
-    driver.WriteMemory(area, place.address + sizeof header.tag, bytes.subspan(sizeof header.tag));
-    driver.WriteMemory(area, place.address, bytes.first(sizeof header.tag));
+    driver.WriteMemory(area, storage.address + sizeof header.tag, bytes.subspan(sizeof header.tag));
+    driver.WriteMemory(area, storage.address, bytes.first(sizeof header.tag));
 }
 
 void Clear(CDriver &driver, Table table)
 {
     if (!HeaderOf(driver, table)) return;
-    const Place &place = PlaceOf(table);
-    Erase(driver, place.address, sizeof(Header));
-    Erase(driver, place.header.address, place.room);
+    const Storage &storage = StorageOf(table);
+    Erase(driver, storage.address, sizeof(Header));
+    Erase(driver, storage.header.address, storage.room);
 }
 
 void SetDisabled(CDriver &driver, bool on)
 {
     Header header = ReadHeader(driver, Table::Measured);
     header.flags = static_cast<uint8_t>(on ? header.flags | disabled : header.flags & ~disabled);
-    driver.WriteMemory(area, PlaceOf(Table::Measured).address, BytesOf(header));
+    driver.WriteMemory(area, StorageOf(Table::Measured).address, BytesOf(header));
 }
 
 bool RunTableCommand(CDriver &driver, uint32_t number, std::span<std::byte> record)
 {
-    const bool second = record.size() == PlaceOf(Table::SecondOfFactory).room;
+    const bool second = record.size() == StorageOf(Table::SecondOfFactory).room;
     const Table table = second ? Table::SecondOfFactory : Table::FirstOfFactory;
     if (number == VX_FEATURE_READ_NOISE_TABLE) {
         Require(record.data() != nullptr);

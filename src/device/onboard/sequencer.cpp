@@ -64,7 +64,7 @@ void Sequencer::FollowFrameTime()
 {
     double slowest = 0;
     for (const Set &set : state.sets) slowest = std::max(slowest, set.content.frameTime);
-    camera->ExpectFrameTime(Is(Mode::Running) ? slowest : 0);
+    camera->OnRun(Is(Mode::Running) ? slowest : 0);
 }
 
 uint32_t Sequencer::RunningQuantities() const

@@ -56,7 +56,7 @@ public:
     virtual void Borrow(const std::function<void()> &action) = 0; // afterwards the settings are as before
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
     // Called when other sets run, or none. The time is that of the slowest set; 0: none runs.
-    virtual void ExpectFrameTime(double milliseconds) = 0;
+    virtual void OnRun(double milliseconds) = 0;
 };
 
 class Sequencer {

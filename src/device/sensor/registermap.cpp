@@ -9,7 +9,7 @@ bool IsObsolete(uint32_t id) { return id >> 28 == 0xF; }
 
 } // namespace
 
-RegisterMap::Place RegisterMap::Find(uint32_t id) const
+RegisterMap::Location RegisterMap::Find(uint32_t id) const
 {
     const uint32_t at = id & address;
     const auto has = [at](const AddressRange &range) { return range.Has(at); };

@@ -25,10 +25,10 @@ public:
     void Invalidate() { chip.Invalidate(); }
 
 private:
-    struct Place {
+    struct Location {
         uint32_t address, shift, ones;
     };
-    Place Find(uint32_t id) const;
+    Location Find(uint32_t id) const;
 
     const uint32_t width;
     const std::span<const AddressRange> existing;

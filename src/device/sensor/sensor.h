@@ -123,7 +123,6 @@ public:
     virtual const Setup &Current() const = 0;
     uint32_t PixelClock() const { return Current().clockMHz; }
     bool Is(Prop prop) const { return Current()[prop] != 0; }
-    const Rect &Aoi() const { return share.area; }
 
     // Areas and modes.
     virtual AoiLimits Limits() const;           // in the present modes
