@@ -333,7 +333,7 @@ typedef struct {
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
-    uint64_t frame_number;             /* from 1 in each capture, and again after a new area */
+    uint64_t frame_number;             /* from 1 in each capture, and again after a new size */
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
     uint32_t height, width;            /* of the image memory */
@@ -365,7 +365,7 @@ enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
  * it is given up. While a trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT
  * and VX_EVENT_FRAME then, or call vx_ForceTrigger from another thread. A setting that stops the sensor
  * begins an awaited picture anew: an edge on the input that came just before has to come again. A loaded set,
- * a reset, a power profile and unplugging end it; live pictures go on behind them. */
+ * a reset, a power profile and unplugging end a single picture; live ones go on behind them. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
@@ -1249,8 +1249,8 @@ typedef struct {
     int32_t x, y, width, height;
 } VxRect;
 
-/* Several areas that are read out in one frame, and the bits of their status. The picture is a grid of them,
- * without what lies between. While there is a list, any other area is refused, and mostly binning,
+/* Several areas that are read out in one frame, and the bits of their status. The picture joins them into one
+ * rectangle, without what lies between. While there is a list, any other area is refused, and mostly binning,
  * subsampling and mirroring, too: VX_AOI_RESET_LIST comes first. */
 enum {
     VX_AOI_IN_USE = 1,
@@ -1321,9 +1321,9 @@ enum {
      * get it here. The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: where automatics measure brightness and colours. It lies in the area, and counts as that does;
-     * a mirrored picture counts as it is seen. Another area, binning or subsampling makes it the whole
-     * picture again. */
+    /* VxRect: where automatics measure brightness and colours: a part of the area, with x and y counted from
+     * where the area's are. In a mirrored picture it lies as it is seen. Another area, binning or subsampling
+     * makes it the whole picture again. */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
     VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours, which also ends the last such area */
@@ -1354,9 +1354,9 @@ enum {
     VX_AOI_RESET_GRID = 2049,
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
- * subsampling. A size beyond its limits or off its step is refused, as may be a place off its step, which
- * IMX, PYTHON, CMOSIS and SDK cameras round down. With most sensors a smaller picture, also by binning or
- * subsampling, raises the frame rate: set that again, and then the exposure. */
+ * subsampling. A size beyond its limits or off its step is refused. A place off its step is rounded down by
+ * IMX, PYTHON, CMOSIS and SDK cameras, and refused by many others. With most sensors a smaller picture, also
+ * by binning or subsampling, raises the frame rate: set that again, and then the exposure. */
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_AOI_SET. */
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -1867,7 +1867,7 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
  * VX_FEATURE_SET_RAW_CURVE. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. In a raw colour mode it waits for the next
- * mode that isn't. On most cameras it drops the curve of vx_LUT, which vx_Gamma doesn't. */
+ * mode that isn't. On most cameras it drops the curve of vx_LUT; vx_Gamma keeps it. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_ASK_HARDWARE_SUPPORTED = 0x8001 };
 /* Switches the fixed gamma that some sensors have on (1) or off (0). VX_ASK asks. */
@@ -1962,8 +1962,8 @@ enum {
     VX_HOTPIXEL_GET_CLUSTER_LIST = 0x8129,
 };
 /* All about hot pixels, also while frames run. A mode whose list isn't there fails, and switches the other
- * list off. A sensor that corrects itself does so from the opening on, beside every mode, and only
- * VX_HOTPIXEL_NOT_BY_SENSOR ends it. */
+ * list off. A sensor with a correction of its own uses it from the opening on, beside every mode,
+ * until VX_HOTPIXEL_NOT_BY_SENSOR. */
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_BAD_PIXELS_ASK_THRESHOLD = 0x8001, VX_BAD_PIXELS_ASK_RESERVED = 0x8002 /* always 0 */ };
@@ -2265,7 +2265,7 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 
 enum {
     VX_FEATURE_GET_SUPPORTED = 1, /* VX_FEATURE_CAN_... and VX_SHUTTER_... */
-    VX_FEATURE_SET_SHUTTER = 6,   /* one of these VX_SHUTTER_...; resets the black level's offset */
+    VX_FEATURE_SET_SHUTTER = 6, /* one of these VX_SHUTTER_...; e2v sensors reset the black level's offset */
     VX_FEATURE_GET_SHUTTER = 7,
 
     /* Line scan: each line of the picture is a new look at one line of the sensor. The exposure stays, and
@@ -2552,9 +2552,9 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name is that of an INI file, or "/cam/set1" or "/cam/set2" for
- * the two sets that a camera keeps. These have no room for the tuning of automatics and liquid lenses, nor
- * for most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA has. Test images, the curve, vx_Measure's areas,
- * the sequencer's sets and what stays at a reset are no part of a set. Without a name it fails. For a camera
+ * the two sets that a camera keeps; without one it fails. These have no room for the tuning of automatics and
+ * liquid lenses, nor for most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA has. Test images, the curve,
+ * vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set. For a camera
  * behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They give back the sensor's
  * settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
@@ -2649,7 +2649,7 @@ enum {
     VX_EVENT_STOLEN = 6,              /* the frame of vx_StealVideo is in the ring */
     VX_EVENT_REMOVED = 9,             /* the camera was unplugged */
     VX_EVENT_RETURNED = 10,           /* the camera is plugged in again, and set up as it was */
-    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came; its capture runs on until VX_EVENT_FRAME */
+    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came; its picture is ready with VX_EVENT_FRAME */
     VX_EVENT_WHITE_BALANCE_DONE = 12, /* white balance that was to run once is settled, and off */
     VX_EVENT_BRIGHTNESS_DONE = 13,    /* exposure and gain that were to run once are settled, and off */
     VX_EVENT_FRAME = 14,              /* a picture is in an image memory; 0, 1, 2 and 4 say the same */

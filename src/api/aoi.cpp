@@ -214,7 +214,7 @@ uint32_t GetListCapacity(CDevice &camera)
 // ---- The old forms of a list. One is for sensors that read whole lines.
 
 bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreStripes(); }
-bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().strips == Size{2, 2}; }
+bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreGrid(); }
 uint32_t GetOldForms(CDevice &camera)
 {
     return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);
@@ -252,8 +252,7 @@ void GetStripes(CDevice &camera, std::array<VxStripe, 8> &stripes)
 
 void ResetStripes(CDevice &camera)
 {
-    Require(ReadsStripes(camera) || camera.Sensor().Chip().RulesOfAreas().strips != Size{2, 2},
-            error::notSupported);
+    Require(ReadsStripes(camera) || !HasGrid(camera), error::notSupported);
     ResetList(camera);
 }
 

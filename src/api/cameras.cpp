@@ -22,7 +22,15 @@ void CloseCameras()
 
 struct CloseCamerasAtExit {
     CloseCamerasAtExit() { CLibrary::Instance().closeCameras = CloseCameras; }
-    ~CloseCamerasAtExit() { InsideCall::IsThisThread() ? GlView::StandStill() : CloseCameras(); }
+    ~CloseCamerasAtExit()
+    {
+        if (InsideCall::IsThisThread()) {
+            CLibrary::Instance().Abandon();
+            GlView::StandStill();
+        } else {
+            CloseCameras();
+        }
+    }
 };
 
 } // namespace

@@ -62,6 +62,8 @@ std::shared_ptr<CDevice> CLibrary::Remove(int handle)
     return std::exchange(slots[handle].device, nullptr);
 }
 
+void CLibrary::Abandon() { generation++; }
+
 CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handle])
 {
     Require(slot.api.Take(InsideCallback::Patience()), error::accessDenied);

@@ -22,6 +22,8 @@ public:
     // Puts a camera into the lowest free slot; the slot's number is the camera's handle. 0: none is free.
     int Add(std::shared_ptr<CDevice> device);
     std::shared_ptr<CDevice> Remove(int handle);
+    // For the end of a process whose threads may hold locks for good: its calls find no cameras any more.
+    void Abandon();
 
     std::atomic<bool> reportErrors = false;       // vx_SetErrorReport
     std::atomic<bool> checkImageCrc = false;      // compare each image with the check sum behind it

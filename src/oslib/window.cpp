@@ -28,9 +28,11 @@ public:
         event.data.data32[0] = message;
         event.data.data32[1] = wParam;
         event.data.data32[2] = lParam;
-        const std::lock_guard lock(mutex);
+        std::unique_lock lock(mutex);
         waiting.push_back(event);
         posted.notify_one();
+        if (!late)
+            late = !sent.wait_for(lock, std::chrono::milliseconds(50), [this] { return waiting.empty(); });
     }
 
 private:
@@ -41,11 +43,14 @@ private:
         for (std::unique_lock lock(mutex);;) {
             posted.wait(lock, [this] { return !waiting.empty(); });
             auto event = waiting.front();
-            waiting.pop_front();
             lock.unlock();
             event.type = type;
             if (type != XCB_ATOM_NONE) Send(connection, event);
             lock.lock();
+            waiting.pop_front();
+            if (!waiting.empty()) continue;
+            late = false;
+            sent.notify_all();
         }
     }
 
@@ -66,7 +71,8 @@ private:
     }
 
     std::mutex mutex;
-    std::condition_variable posted;
+    std::condition_variable posted, sent;
+    bool late = false;
     std::deque<xcb_client_message_event_t> waiting;
 };
 

@@ -70,8 +70,7 @@ void AutoControl::Apply(Settings next)
     if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
     FollowSensor(false);
-    // The application may just have set what the new one regulates.
-    if (running & ~RunningOf(before)) AwaitNewPicture();
+    if (settings != before) AwaitNewPicture(); // the application may just have set what is to be regulated
 }
 
 void AutoControl::FollowSensor(bool anew, bool moves)
@@ -295,13 +294,15 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
-// The first search goes beside the exposure, which is quick. Later ones wait while that moves, as the two
-// could chase one another for ever.
+// The first search doesn't wait for the exposure, so that colours come soon. Later ones do, as the two could
+// chase one another for ever. But an exposure that never rests, as under a flickering lamp, doesn't end them.
 void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 {
     const sensor::Setup &setup = Sensor().Chip().Current();
     const std::pair light(setup.exposure, setup.gains.master);
-    if (std::exchange(balancedLight, light) != light && balance.HasSearched()) return;
+    constexpr int mostMoves = 32; // in a row
+    lightMoves = std::exchange(balancedLight, light) != light ? lightMoves + 1 : 0;
+    if (balance.HasSearched() && lightMoves && lightMoves <= mostMoves) return;
     const CAutoWBCtrl::Wish wish =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
                          {Sensor().GetHardwareGains(), settings.temperature}, seen, conditions.pictures);

@@ -98,6 +98,7 @@ private:
     CAutoContrastCtrl brightness;
     CAutoWBCtrl balance;
     std::pair<double, int> balancedLight; // exposure and master gain at the last step of the white balance
+    int lightMoves = 0;                   // steps in a row that found another light
     PeakWhiteSearch peakWhite;
     Rect image; // the sensor's area when the area of peak white was set
 };

@@ -9,8 +9,7 @@ namespace {
 enum Color : size_t { red, green, blue };
 // Settings::once ends after so many steps in a row with settled gains; by temperature after so many in all.
 constexpr int onceSteps = 12;
-constexpr int mostReversals =
-    16; // the gains follow one another, and without a limit might go round in circles
+constexpr int mostReversals = 16; // of gains that follow one another, and might go round in circles
 
 // A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.

@@ -124,8 +124,7 @@ void CCaptureEngine::CaptureVideo(uint32_t wait)
     Require(code != error::timeout, code);
 }
 
-// Ends what was asked for before, and begins this. Returns how the first frame has ended, after a wait for
-// it.
+// Ends what was asked for before, and begins this. After a wait it returns how the first frame has ended.
 KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
 {
     frames.AwaitRest();
@@ -238,7 +237,8 @@ void CCaptureEngine::EndStandstill() noexcept
 // set up first when it is back.
 void CCaptureEngine::Continue() noexcept
 {
-    if (CodeOf([this] { GoOn(false); }) != error::none && !control.IsInterrupted()) control.RemindLater();
+    if (CodeOf([this] { BeginAgain(false); }) != error::none && !control.IsInterrupted())
+        control.RemindLater();
 }
 
 void CCaptureEngine::OnReminder()
@@ -246,7 +246,7 @@ void CCaptureEngine::OnReminder()
     ChangeOrUndo([this] { events.Post([this] { Continue(); }); }, [this] { control.RemindLater(); });
 }
 
-void CCaptureEngine::GoOn(bool atStandstill)
+void CCaptureEngine::BeginAgain(bool atStandstill)
 {
     if (standstills > atStandstill || !control.IsIdle() || !IsWanted()) return;
     if (asked.wish == Wish::Single && (frames.HasUndelivered() || !IsWanted()))
@@ -257,7 +257,7 @@ void CCaptureEngine::GoOn(bool atStandstill)
 
 void CCaptureEngine::SuspendCapture()
 {
-    if (frames.OwesTriggered()) frames.AwaitRest(); // to repeat the trigger
+    if (frames.OwesTriggered()) frames.AwaitRest(); // as StartFrame wants it behind the pause
     control.Suspend();
 }
 

@@ -65,7 +65,7 @@ public:
         ~Standstill() { capture.EndStandstill(); }
         Standstill(const Standstill &) = delete;
         // The last step of a change: the destructor can't tell of a failure.
-        void GoOn() { capture.GoOn(true); }
+        void GoOn() { capture.BeginAgain(true); }
 
     private:
         CCaptureEngine &capture;
@@ -74,7 +74,7 @@ public:
     void EndStandstill() noexcept;
     // Begins what the application has asked for, unless it runs, or something else keeps it waiting than the
     // caller's own standstill.
-    void GoOn(bool atStandstill);
+    void BeginAgain(bool atStandstill);
 
     // For a long operation that captures for itself, at a standstill. Its frames go into an image of the
     // library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
@@ -83,7 +83,7 @@ public:
     // For such an operation, before each wait: fails when the camera went, or is about to be closed.
     void CheckPatience() const;
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
-    // reprogrammed. Pairs of the two nest. If frames can't be resumed, GoOn begins them anew.
+    // reprogrammed. Pairs of the two nest. If frames can't be resumed, BeginAgain helps.
     void SuspendCapture();
     void ResumeCapture() noexcept;
     bool IsCaptureRunning() const { return control.IsRunning(); }

@@ -153,7 +153,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
     CodeOf([&] { Announce(outcome); });
-    if (outcome.stolen == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
+    if (outcome.stolen) EndSteal(*outcome.stolen);
     Publish(record.request, outcome.code); // comes last, so that those who waited find everything done
 }
 
@@ -190,8 +190,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
         previous = current;
         current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
                    information.startUs, information.endUs};
+        account.Add(completion.record.request, 1 + information.missedFrames);
     }
-    Arrive(completion.record.request, 1 + information.missedFrames);
     // If this fails because the camera has just gone, the frame is still delivered.
     CodeOf([this] { control.ApplyPendingTimeouts(); });
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
@@ -358,11 +358,16 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
     published.notify_all();
 }
 
+void FrameThread::Account::Add(uint32_t request, uint32_t frames)
+{
+    arrived = request;
+    triggered = std::max(triggered - static_cast<int>(frames), 0);
+}
+
 void FrameThread::Arrive(uint32_t ofRequest, uint32_t frames)
 {
     std::lock_guard lock(mutex);
-    account.arrived = ofRequest;
-    account.triggered = std::max(account.triggered - static_cast<int>(frames), 0);
+    account.Add(ofRequest, frames);
 }
 
 bool FrameThread::HasUndelivered()
@@ -418,20 +423,25 @@ std::optional<KEM_RETURN_CODE> FrameThread::Steal(const CImgMemPool::Slot &slot,
 {
     std::unique_lock lock(mutex);
     const auto colorMode = std::exchange(account.stealing, std::nullopt);
-    const uint32_t wish = lastSteal;
+    servedSteal = lastSteal;
     lock.unlock();
     if (!colorMode) return {};
-    const KEM_RETURN_CODE code = CodeOf([&] {
+    return CodeOf([&] {
         auto target = images.FirstFree();
         Require(target.has_value(), error::allImagesInUse);
         Fill(slot, information, **target, *colorMode);
     });
-    lock.lock();
-    endedSteal = wish;
-    stolen = code;
-    lock.unlock();
+}
+
+void FrameThread::EndSteal(KEM_RETURN_CODE code)
+{
+    {
+        std::lock_guard lock(mutex);
+        endedSteal = servedSteal;
+        stolen = code;
+    }
     published.notify_all();
-    return code;
+    if (code == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
 }
 
 KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t wish, std::chrono::milliseconds limit)

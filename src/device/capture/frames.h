@@ -98,6 +98,8 @@ public:
         int triggered = 0;                     // frames started by hand and not delivered yet
         std::optional<uint32_t> stealing = {}; // the colour mode of the frame to steal
         VxCaptureErrors errors{};
+
+        void Add(uint32_t request, uint32_t frames); // that have come, good or bad
     };
     Account Exchange(const Account &next);
     void ForgetWishes(); // for the frames of a capture that has ended
@@ -142,6 +144,7 @@ private:
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;
     void Arrive(uint32_t request, uint32_t frames = 1);
+    void EndSteal(KEM_RETURN_CODE code);
     void Announce(const Outcome &outcome);
     void Tell(CaptureEvent event, uint32_t detail = 0);
     void OnFrameLost(uint32_t errorClass, uint32_t detail, bool here = false); // here: in the library itself
@@ -177,8 +180,8 @@ private:
     bool waitEnded = false, interrupted = false;
     int impatient = 0;
     Account account;
-    uint32_t lastSteal = 0, endedSteal = 0; // numbers of wishes
-    KEM_RETURN_CODE stolen = error::none;   // how the ended one went
+    uint32_t lastSteal = 0, servedSteal = 0, endedSteal = 0; // numbers of wishes
+    KEM_RETURN_CODE stolen = error::none;                    // how the ended one went
     Times previous, current;
 };
 

@@ -152,19 +152,18 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
     ResumeCapture();
 }
 
-// A trigger by hand and a pause that repeats it wait for each other: else both would send it.
+// A trigger by hand and a pause that repeats it wait for each other: else both would send it. In a callback
+// the lock may not be had.
 std::unique_lock<std::recursive_timed_mutex> CCaptureEngine::LockTrigger()
 {
     const auto limit = InsideCallback::Patience();
-    if (!limit) return std::unique_lock(triggering);
-    std::unique_lock lock(triggering, *limit);
-    Require(lock.owns_lock(), error::accessDenied);
-    return lock;
+    return limit ? std::unique_lock(triggering, *limit) : std::unique_lock(triggering);
 }
 
 void CCaptureEngine::ForceTrigger()
 {
     const auto lock = LockTrigger();
+    Require(lock.owns_lock(), error::accessDenied);
     const int count = std::max(static_cast<int>(GetFramesPerTrigger()), 1);
     frames.ExpectTriggered(count); // they may come before the answer
     ChangeOrUndo([this] { SendTrigger(); }, [&] { frames.ExpectTriggered(-count); });

@@ -31,7 +31,9 @@ void CDevice::FollowConditions()
 
     autocontrol::Conditions next;
     const bool otherGains = test || sequenced & VX_SEQUENCER_GAIN;
-    next.balanceRests = otherGains || !autocontrol::HasColors(capture.GetColorMode());
+    const uint32_t own = capture.GetColorMode();
+    const uint32_t shown = CDisplay::ScreenColorMode(display.GetMode(), own).value_or(own);
+    next.balanceRests = otherGains || !autocontrol::HasColors(shown);
     next.gainRests = otherGains || sequenced & VX_SEQUENCER_EXPOSURE ||
                      std::ranges::any_of(now.turns.InUse(), &sensor::Turn::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();

@@ -6,14 +6,18 @@ void CDevice::SetDisplayMode(uint32_t mode)
     CDisplay::Check(mode, capture.GetColorMode());
     const auto colorMode = CDisplay::ScreenColorMode(mode, capture.GetColorMode());
     capture.SetScreen(colorMode);
-    if (!colorMode) return display.Close(mode);
-    ChangeOrUndo([&] { display.Open(mode, images.Find(0).value()); }, [this] { capture.SetScreen({}); });
+    if (colorMode)
+        ChangeOrUndo([&] { display.Open(mode, images.Find(0).value()); }, [this] { capture.SetScreen({}); });
+    else
+        display.Close(mode);
+    FollowConditions();
 }
 
 void CDevice::FollowColorModeOnDisplay()
 {
     display.FollowColorMode(capture.GetColorMode());
     capture.SetScreen(CDisplay::ScreenColorMode(display.GetMode(), capture.GetColorMode()));
+    FollowConditions();
 }
 
 void CDevice::StealNextFrame(bool wait)

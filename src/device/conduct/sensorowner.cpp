@@ -89,7 +89,7 @@ public:
         camera.tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));
     }
 
-    void LetFramesGoOn(bool atStandstill) override { capture.GoOn(atStandstill); }
+    void LetFramesGoOn(bool atStandstill) override { capture.BeginAgain(atStandstill); }
 
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }

@@ -33,10 +33,15 @@ constexpr GlView::Kind kinds[] = {
 
 // Shared by the threads that use OpenGL, but not while they sleep.
 std::shared_timed_mutex driver;
+std::atomic<bool> still = false;
 
 } // namespace
 
-void GlView::StandStill() { driver.try_lock_for(1s); }
+void GlView::StandStill()
+{
+    still = true; // or else views that draw all the time would keep the lock from it
+    driver.try_lock_for(1s);
+}
 
 const GlView::Kind &GlView::KindOf(uint32_t mode)
 {
@@ -238,6 +243,7 @@ void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawin
         drawing.unlock();
         std::this_thread::sleep_until(begin + kind.pause);
         gl.Wait(wake, size ? refresh.load() : 0ms);
+        while (still) std::this_thread::sleep_for(1h);
         drawing.lock();
     }
 }

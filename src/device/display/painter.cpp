@@ -170,6 +170,7 @@ void Painter::Easel::PaintNext(const Order &now)
     const std::lock_guard alone(drawing);
     const auto window = screen.Select(now.drawable);
     std::unique_lock lock(mutex);
+    if (ending || order != now) return;
     const auto image = std::exchange(next, std::nullopt);
     const auto place = window && image ? Paint(screen, *image, now, *window) : std::nullopt;
     lock.unlock();

@@ -14,6 +14,7 @@ public:
     struct Order {
         uint32_t drawable = 0, renderMode = 0;
         int32_t x = 0, y = 0; // of the picture in its window
+        bool operator==(const Order &) const = default;
     };
     // A live picture; from the frame thread, which waits for a moment only. While the server doesn't answer,
     // pictures are left out, but for the newest: that comes later.

@@ -288,10 +288,10 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     // Up to place 417. Only sensors with few strips know the older form, which takes the place of the last
     // ones.
     const sensor::AreaRules areas = chip.RulesOfAreas();
-    const bool older = areas.strips == sensor::Size{2, 2};
+    const bool older = areas.AreGrid();
     for (size_t i = 0; i < set.grid.size() - older; i++)
         area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], areas.capacity != 0);
-    if (older) rows.push_back({"Grid of areas", "Older form", &s.areas.brief, 0, 1, next(2), 2});
+    if (older) rows.push_back({"Grid of areas", "Older form", &set.olderForm, 0, 1, next(2), 2});
     place = 557; // up to 564
     area("Measuring areas", "Peak white", set.peakArea, true);
     place = 687; // up to 696
@@ -429,6 +429,11 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
 {
     sensor::Settings &next = set.sensor;
     if (!next.scaler) next.scaler = {};
+    next.areas.brief = set.olderForm == ParameterSet::unset
+                           ? next.areas.brief && set.grid == GridOf(next.areas)
+                           : set.olderForm != 0;
+    const sensor::Gains gains = std::exchange(next.gains, set.before.sensor.gains);
+    next.ChangeGains(gains);
     // The areas are for the set's own binning, subsampling and scaler.
     sensor::Settings modes = next;
     modes.areas.active = false;
@@ -491,6 +496,7 @@ ParameterSet ReadParameters(CDevice &camera)
     ParameterSet set = BeginWith(camera.GetSettings());
     set.area = AreaOf(set.sensor.area);
     set.flashOffset = static_cast<int>(set.flash.offset);
+    set.olderForm = set.sensor.areas.brief;
     // A set has no test image, so it keeps the gains from before.
     set.sensor.gains = set.sensor.gainsBeforeTestImage.value_or(set.sensor.gains);
     return set;

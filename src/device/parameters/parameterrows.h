@@ -21,6 +21,7 @@ struct ParameterSet : CDevice::Settings {
     // A list of areas as its grid: the columns in x and width, the rows in y and height.
     using Grid = std::array<Area, 8>;
     Grid grid = {};
+    int olderForm = unset;              // whether the areas are a grid of VX_AOI_SET_GRID
     std::array<Area, 2> measuring = {}; // without a width: the whole image
     Area peakArea = {};
     uint32_t balanceType = 0;

@@ -43,6 +43,7 @@ struct AreaRules {
     Size placeStep = {1, 1};
 
     bool AreStripes() const { return strips.width == 1; }
+    bool AreGrid() const { return strips == Size{2, 2}; } // the older form: two columns and two rows
     // Writes the status of each entry, and fills free entries with those cells of the grid that nobody asked
     // for. Returns the size of the image, or nothing if the entries make none.
     std::optional<Size> Check(std::span<AoiEntry> entries) const;

@@ -163,13 +163,7 @@ Gains CSensorBase::GetHardwareGains()
 
 void CSensorBase::SetHardwareGain(const Gains &gains)
 {
-    const auto change = [&](Setup &next) {
-        if (auto &before = next.gainsBeforeTestImage) // what is set during the test image outlasts it
-            for (const auto gain : {&Gains::master, &Gains::red, &Gains::green, &Gains::blue})
-                if (gains.*gain != next.gains.*gain) (*before).*gain = gains.*gain;
-        next.gains = gains;
-    };
-    chip->Edit(change, Frames::GoOn);
+    chip->Edit([&](Setup &next) { next.ChangeGains(gains); }, Frames::GoOn);
 }
 
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)

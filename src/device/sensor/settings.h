@@ -117,6 +117,15 @@ struct Setup {
     std::array<double, static_cast<size_t>(Prop::Count)> props{};
     std::map<uint32_t, std::vector<std::byte>> boardAbilities; // records that the board keeps, by ability
 
+    // What is set during a test image outlasts it.
+    void ChangeGains(const Gains &next)
+    {
+        if (gainsBeforeTestImage)
+            for (const auto gain : {&Gains::master, &Gains::red, &Gains::green, &Gains::blue})
+                if (next.*gain != gains.*gain) (*gainsBeforeTestImage).*gain = next.*gain;
+        gains = next;
+    }
+
     double &operator[](Prop prop) { return props[static_cast<size_t>(prop)]; }
     double operator[](Prop prop) const { return props[static_cast<size_t>(prop)]; }
     bool operator==(const Setup &) const = default;

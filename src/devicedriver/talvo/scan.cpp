@@ -110,10 +110,9 @@ void Scan::Close()
 // Other threads of the application may be opening cameras, so these are closed until none is held.
 void Scan::End()
 {
-    if (InsideCall::IsThisThread()) return;
+    if (InsideCall::IsThisThread() || ended.exchange(true)) return;
     {
         std::lock_guard lock(starting);
-        ended = true;
     }
     for (const auto limit = std::chrono::steady_clock::now() + 2s; running;) {
         if (const auto closeCameras = CLibrary::Instance().closeCameras.load()) closeCameras();

@@ -80,7 +80,7 @@ private:
 
     std::mutex starting; // and stopping. The locks are taken in the order in which they stand here
     std::atomic<bool> running = false;
-    bool ended = false;
+    std::atomic<bool> ended = false;
     std::thread thread;
     oslib::CEvent wake;
 
