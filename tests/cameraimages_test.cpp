@@ -148,11 +148,12 @@ TEST_F(ThreadsCameraImages, ACameraThatComesBackKeepsImagesAgain)
     KeepBurstsOf(1);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (int i = 0; i < 2; i++) Trigger();
-    vx_ForceTrigger(handle);
+    ASSERT_EQ(vx_ForceTrigger(handle), 0); // the camera goes, and the image comes when it is back
     ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
-    Trigger();
-    EXPECT_EQ(FrameNumberOf({Sequences().last, 0}), 1U);
+    ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
+    const auto [first, last] = Sequences();
+    EXPECT_EQ(first, last); // the old ones are gone
+    EXPECT_EQ(FrameNumberOf({last, 0}), 1U);
 }
 
 TEST_F(ThreadsCameraImages, ARefusedTransferSettingLeavesTheOldOne)
