@@ -353,7 +353,6 @@ TEST_F(ThreadsCurves, MoveWhileLiveAndComeBackWithTheCamera)
     Use(VX_CURVE_NEGATIVE, VX_LUT_PLACE_CONVERSION);
     for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
     const auto next = [&] {
-        EXPECT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         return static_cast<uint8_t>(pixels[middle]);
     };
@@ -361,9 +360,10 @@ TEST_F(ThreadsCurves, MoveWhileLiveAndComeBackWithTheCamera)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (const uint32_t place : {VX_LUT_PLACE_CAMERA, VX_LUT_PLACE_CONVERSION, VX_LUT_PLACE_CAMERA}) {
         ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
+        ASSERT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_NEAR(next(), 191, 1) << place;
     }
-    ASSERT_EQ(vx_ForceTrigger(handle), 0);
+    ASSERT_EQ(vx_ForceTrigger(handle), 0); // the camera goes, and the picture comes when it is back
     ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_NEAR(next(), 191, 1);
 }
