@@ -21,6 +21,18 @@ protected:
     }
     ~CaptureApi() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
 
+    // Another camera, whose frames come as fast as they are taken.
+    static uint32_t OpenWithoutPace()
+    {
+        uint32_t fast = 3;
+        EXPECT_EQ(vx_InitCamera(&fast, nullptr), 0);
+        char *image;
+        int32_t id;
+        EXPECT_EQ(vx_AllocImageMem(fast, 752, 480, 24, &image, &id), 0);
+        EXPECT_EQ(vx_SetActiveImageMem(fast, image, id), 0);
+        return fast;
+    }
+
     char *images[3];
 };
 
@@ -128,12 +140,7 @@ TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
 // The driver may have told the end of the capture, while its frame waits to be delivered.
 TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
 {
-    uint32_t fast = 3;
-    ASSERT_EQ(vx_InitCamera(&fast, nullptr), 0);
-    char *image;
-    int32_t id;
-    ASSERT_EQ(vx_AllocImageMem(fast, 752, 480, 24, &image, &id), 0);
-    ASSERT_EQ(vx_SetActiveImageMem(fast, image, id), 0);
+    const uint32_t fast = OpenWithoutPace();
     Watch(fast, VX_EVENT_FRAME);
     for (uint32_t picture = 0; picture < 300; picture++) {
         ASSERT_EQ(vx_FreezeVideo(fast, VX_DONT_WAIT), 0);
@@ -344,12 +351,7 @@ TEST_F(CaptureApi, CallbacksOfTwoCamerasMayChangeEachOther)
         count++;
         return 0;
     };
-    uint32_t fast = 3;
-    ASSERT_EQ(vx_InitCamera(&fast, nullptr), 0);
-    char *image;
-    int32_t id;
-    ASSERT_EQ(vx_AllocImageMem(fast, 752, 480, 24, &image, &id), 0);
-    ASSERT_EQ(vx_SetActiveImageMem(fast, image, id), 0);
+    const uint32_t fast = OpenWithoutPace();
     for (Side &side : sides) {
         side.handle = &side == sides ? handle : fast;
         side.other = &side == sides ? fast : handle;

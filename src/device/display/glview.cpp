@@ -243,7 +243,7 @@ void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawin
         drawing.unlock();
         std::this_thread::sleep_until(begin + kind.pause);
         gl.Wait(wake, size ? refresh.load() : 0ms);
-        while (still) std::this_thread::sleep_for(1h);
+        while (still) std::this_thread::sleep_for(1h); // until the process is gone
         drawing.lock();
     }
 }
