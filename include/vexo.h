@@ -1,19 +1,19 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
- * Every function returns one of the results below; vx_GetError tells the text of a camera's last failure, and
- * vx_SetErrorReport has every failure printed. Most take the camera's handle, as vx_InitCamera gives it,
- * first. Where a function takes a command, its parameter is the record that the command names, and size that
- * record's bytes. Narrow text is UTF-8.
+ * Every function returns one of the results below; vx_GetError gives the text of a camera's last failure, and
+ * vx_SetErrorReport prints every failure. The first argument is mostly the camera's handle, from
+ * vx_InitCamera. Where a function takes a command, parameter points to the record that the command names;
+ * size is its size in bytes. Narrow text is UTF-8.
  *
- * Any thread may call. Calls on different handles run side by side, calls on one handle in their order, also
- * behind one that waits for a picture. While a call waits, only vx_ForceTrigger, vx_Event and vx_ExitCamera
- * get through to its camera. A handle belongs to the process that opened it: in a forked child it is
- * VX_INVALID_HANDLE.
+ * Any thread may call. Calls on different handles run side by side, those on one handle one after another:
+ * while a call waits for a picture, only vx_ForceTrigger, vx_Event and vx_ExitCamera get through to its
+ * camera. But vx_WaitForNextImage and vx_Event hold up no other call. A handle belongs to the process that
+ * opened it: a forked child gets VX_INVALID_HANDLE.
  *
  * A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX, _STEP,
  * _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or
- * _LIST, as in VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question that stands in place of a
- * value; the function then returns the answer in place of a result. A value has no verb: VX_TRIGGER_RISING.
+ * _LIST, as in VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question to pass in place of a
+ * value; the function then returns the answer, not a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
  * for programs that were linked with such names; new ones use vx_.
@@ -105,8 +105,8 @@ typedef struct {
 /* One camera that is connected. */
 typedef struct {
     uint32_t camera_id; /* 1 to 254, kept in the camera */
-    /* By where it hangs: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched, above that behind the
-     * Talvo SDK. */
+    /* By how it is connected: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched (a camera of another
+     * computer), above that behind the Talvo SDK. */
     uint32_t device_id;
     uint32_t sensor_id;
     uint32_t in_use; /* 1: opened by an application */
@@ -120,17 +120,17 @@ typedef struct {
     uint8_t identifier[16];
 } VxCamera;
 
-/* The cameras that are connected, as many as fit. In count you tell for how many cameras your record has
- * room: 127, more or fewer, or 0 to count them only. You get back how many are connected. */
+/* The connected cameras, as many as fit. Set count to the number of cameras that your record has room for:
+ * 127, more, fewer, or 0 just to count. Afterwards it is the number of connected cameras. */
 typedef struct {
     uint32_t count;
     VxCamera cameras[127];
 } VxCameraList;
-/* Tells the cameras that are connected, open or not. */
+/* Lists the connected cameras, open or not. */
 VX_API int vx_GetCameraList(VxCameraList *list);
 
-/* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with
- * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added to each: the sensor isn't started, and stays as it is. */
+/* Which camera vx_InitCamera opens: 0 for the first free one, a camera id, or a device id with
+ * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added: the sensor isn't started, and stays as it is. */
 enum {
     VX_BY_DEVICE_ID = 0x8000,
     VX_BY_HANDLE = 0x4000, /* only for VX_DEVICE_MODE */
@@ -143,18 +143,18 @@ VX_API int vx_InitCamera(uint32_t *handle, void *window);
 /* vx_InitCamera under its old name. */
 VX_API int vx_InitBoard(uint32_t *handle, void *window);
 
-/* Stops a running capture and closes the camera. Its image memories go with it, and calls that wait for a
- * picture or an event of the camera end. */
+/* Stops a running capture and closes the camera. Its image memories go with it, and calls that wait for its
+ * pictures or events return. */
 VX_API int vx_ExitCamera(uint32_t handle);
 /* vx_ExitCamera under its old name. */
 VX_API int vx_ExitBoard(uint32_t handle);
 
-/* 1: the handle is closed by itself when its camera is unplugged; 0: it waits for the camera to come back. */
+/* 1: the handle closes by itself when its camera is unplugged; 0: it waits for the camera to come back. */
 VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
 enum { VX_STATUS_STANDBY = 24 };
 /* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off. The
- * sensor then takes no exposure, gain, area or the like (VX_IN_STANDBY). 0 leaves it, as does the next
+ * sensor then refuses exposure, gain, area and the like (VX_IN_STANDBY). 0 leaves it, as does the next
  * capture; VX_ASK asks. */
 VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
@@ -163,7 +163,7 @@ VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
 /* The result of the camera's last call that failed, and its text. Each pointer may be null. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
-/* 1: failing calls on all cameras are told on standard error; 0: none. */
+/* 1: failing calls on all cameras are printed on standard error; 0: none. */
 VX_API int vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
@@ -175,12 +175,12 @@ typedef struct {
     uint8_t board_type; /* as in VxCamera */
     uint8_t reserved[8];
 } VxCameraInfo;
-/* Tells what is stored in the camera about itself. */
+/* Gets what the camera has stored about itself. */
 VX_API int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
 
 enum { VX_SENSOR_MONO = 1, VX_SENSOR_BAYER = 2, VX_SENSOR_YCBCR = 4 /* colours are made in the camera */ };
 typedef struct {
-    uint16_t sensor_id; /* 0xE00 behind the Talvo SDK: vx_GetRevisionInfo tells the chip */
+    uint16_t sensor_id; /* 0xE00 behind the Talvo SDK: vx_GetRevisionInfo names the chip */
     char name[32];
     uint8_t color; /* VX_SENSOR_... */
     uint8_t reserved;
@@ -191,7 +191,7 @@ typedef struct {
     uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
     uint8_t reserved2[13];
 } VxSensorInfo;
-/* Tells name, size and kind of the camera's sensor. */
+/* Gets name, size and kind of the camera's sensor. */
 VX_API int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
 typedef struct {
@@ -215,13 +215,13 @@ typedef struct {
     int16_t temperature; /* 1/16 degree Celsius; 0 or 4095: not known */
     uint16_t link_speed; /* Mbit/s */
     VxMac mac;
-    int16_t serial_port; /* its number less 100 */
+    int16_t serial_port; /* its number minus 100 */
     VxIpSetup persistent_ip, ip;
     VxMac host_mac; /* of the computer that has the camera open */
     uint8_t reserved3[2];
     uint32_t host_address;
     uint8_t reserved4[108];
-    uint32_t group; /* to which it sends with VX_STATE_MULTICAST */
+    uint32_t group; /* that it sends to, with VX_STATE_MULTICAST */
     uint8_t reserved5[52];
     uint32_t device_id;
     uint32_t control_state; /* of a watched camera: 1 it can be opened, 0x100 not yet, 0x1000 in use */
@@ -229,7 +229,7 @@ typedef struct {
     uint32_t error_counter;
     uint8_t reserved7[96];
     uint32_t adapter_index, reserved8;
-    VxIpSetup adapter_ip; /* of the adapter that the camera hangs on, as in VxAdapterInfo */
+    VxIpSetup adapter_ip; /* of the adapter that the camera is connected to, as in VxAdapterInfo */
     VxMac adapter_mac;
     uint8_t reserved9[2];
     uint32_t adapter_dhcp, adapter_first, adapter_last;
@@ -238,14 +238,14 @@ typedef struct {
     uint8_t reserved11[64];
 } VxDeviceInfo;
 enum { VX_DEVICE_INFO_GET = 0x2010001 };
-/* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
+/* Gets details of a connected camera, open or not; handle may be a device id with VX_BY_DEVICE_ID. */
 VX_API int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
-/* Tells the device id of an open camera, as in VxCamera. */
+/* Gets the device id of an open camera, as in VxCamera. */
 VX_API int vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
 /* Returns the board type, as in VxCamera. */
 VX_API int vx_GetCameraType(uint32_t handle);
-/* Tells 1 for a CCD sensor, else 0. */
+/* Gets 1 for a CCD sensor, else 0. */
 VX_API int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
 
 typedef struct {
@@ -257,16 +257,16 @@ typedef struct {
     uint16_t sensor_board_firmware, connector_board;
     uint8_t reserved3[2];
     uint16_t board_class;
-    uint16_t filter; /* code of the optical one */
+    uint16_t filter; /* code of the optical filter */
     uint8_t reserved4[4];
     uint16_t connector_board_firmware, logic_board_firmware;
     uint8_t reserved5[10];
     uint32_t sensor_code;
     uint8_t reserved6[84];
 } VxRevisionInfo;
-/* Tells the parts that the camera was built of. */
+/* Gets the parts that the camera was built from. */
 VX_API int vx_GetRevisionInfo(uint32_t handle, VxRevisionInfo *info);
-/* For manufacture: stores what vx_GetRevisionInfo tells. */
+/* For manufacture: stores what vx_GetRevisionInfo gets. */
 VX_API int vx_WriteRevisionInfo(uint32_t handle, const VxRevisionInfo *info);
 
 /* Stores a camera id, 1 to 254, in the camera; not in standby. VX_ASK asks. */
@@ -278,7 +278,7 @@ VX_API int vx_SetSensorID(uint32_t handle, uint32_t command, uint32_t *id);
 
 enum {
     VX_BOARD_ID_SET = 0,
-    VX_BOARD_ID_CHECK = 1, /* value: 1 when it can be read, else 0 */
+    VX_BOARD_ID_CHECK = 1, /* value: 1 if it can be read, else 0 */
     VX_BOARD_ID_ERASE = 2,
     VX_BOARD_ID_SET_MULTI_IO = 4, /* only for that board */
 };
@@ -288,19 +288,19 @@ VX_API int vx_SetUSBBoardID(uint32_t handle, uint32_t command, uint32_t *value);
 /* ---- Image memories ---- */
 
 /* Makes an image memory, cleared. It holds one picture and is known by its address and its id, from 1. Lines
- * follow each other without a gap. A smaller picture lies in its upper left corner, and what was around it
- * stays: files and the histogram take the whole memory. */
+ * follow each other without a gap. A smaller picture fills only the memory's upper left corner. The rest
+ * keeps its old content, which files and the histogram include. */
 VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
                             int32_t *id);
-/* Makes the application's own memory an image memory, and clears it. Let it begin at a multiple of 4 bytes:
- * pictures with more than 8 bits a sample need that. */
+/* Makes the application's own memory an image memory, and clears it. Free it yourself, but only after
+ * vx_FreeImageMem or vx_ExitCamera. Its address should be a multiple of 4: pictures with more than 8 bits a
+ * sample need that. */
 VX_API int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
                                    int32_t *id);
-/* Gives up an image memory. Ends a running capture, as does whatever takes an image out of the ring. */
+/* Removes an image memory. Ends a running capture, as does anything that takes an image out of the ring. */
 VX_API int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
 
-/* Captures fill the images of a ring one after another. This makes one image the whole ring, and ends live
- * pictures. */
+/* Captures fill the images of a ring in turn. This makes one image the whole ring, and ends live pictures. */
 VX_API int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
 /* The image that is being filled, or will be next. */
 VX_API int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
@@ -310,14 +310,13 @@ VX_API int vx_AddSeqBuf(uint32_t handle, int32_t id);
 /* Empties the ring; its image memories stay. */
 VX_API int vx_ClearSeqBufs(uint32_t handle);
 
-/* Captures leave a locked image of the ring alone. Locks nest. VX_IMAGE_LOCKED: it is just being filled. */
+/* Captures leave a locked image of the ring alone. Locks nest. VX_IMAGE_LOCKED: it is being filled now. */
 VX_API int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
-/* Gives back a picture that was taken from the image queue. For any other image it takes back one lock of
- * vx_LockSeqBuf. */
+/* Gives back a picture from the image queue. For any other image it releases one lock of vx_LockSeqBuf. */
 VX_API int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
 
 /* The image that is being filled, or will be next, with its place in the ring, from 1, and the one that was
- * filled last. Each may be null. */
+ * filled last. Before the first picture, last is the same as active. Each pointer may be null. */
 VX_API int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last);
 
 /* A point in time, UTC. */
@@ -333,7 +332,7 @@ typedef struct {
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
-    uint64_t frame_number;             /* from 1 in each capture, and again after a new size */
+    uint64_t frame_number;             /* from 1 in each capture, and again when a setting restarts it */
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
     uint32_t height, width;            /* of the image memory */
@@ -345,45 +344,45 @@ typedef struct {
     uint32_t pixel_format;
 } VxImageInfo;
 
-/* What is known of the picture in an image memory. Size: of the record, or 40 to 95 for its first fields. */
+/* What is known about an image memory's picture. Size is the record's, or 40 to 95 for its first fields. */
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
-/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 256 each for blue, green and red,
- * of which other grey pictures use the first. The memory must have the bits of the colour mode; for MONO10
- * and MONO12 also 10 and 12 will do. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw
+/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 768, for blue, green and red;
+ * other grey pictures use only the first 256. The memory must have the bits of the colour mode; for MONO10
+ * and MONO12, 10 and 12 will do, too. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw
  * samples of more than 8 bits. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
 
-/* How long a call waits for its picture: not at all, as long as it takes, or, with any other number, that
- * many units of 10 ms, but at least 4. While it waits, vx_StopLiveVideo waits too. With VX_DONT_WAIT,
- * VX_EVENT_FRAME tells of the picture, and vx_StopLiveVideo can give it up. */
+/* How long a call waits for its picture: not at all, or as long as it takes. Any other number: that many
+ * units of 10 ms, but at least 4. While it waits, vx_StopLiveVideo waits, too. With VX_DONT_WAIT,
+ * VX_EVENT_FRAME reports the picture, and vx_StopLiveVideo can cancel it. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
 /* Takes one picture into the next image of the ring, and ends live pictures. VX_TIMED_OUT: none came in time;
- * it is given up. While a trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT
- * and VX_EVENT_FRAME then, or call vx_ForceTrigger from another thread. A setting that stops the sensor
- * begins an awaited picture anew: an edge on the input that came just before has to come again. A loaded set,
- * a reset, a power profile and unplugging end a single picture; live ones go on behind them. */
+ * it is cancelled. While a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without limit,
+ * for the input as long as vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_FRAME then, or call
+ * vx_ForceTrigger from another thread. A setting that stops the sensor restarts an awaited picture: if an
+ * edge reached the input just before, it has to come again. A loaded parameter set, a reset, a power profile
+ * and unplugging end a single picture; live ones go on. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * when the first is there, or has found no free image. VX_ASK only asks whether live pictures are coming: 1
- * or 0. */
+ * when the first is there, or has found no free image. VX_ASK asks whether live pictures come: 1 or 0. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
 /* Ends any capture; afterwards no image changes any more. All three values of wait mean the same. */
 VX_API int vx_StopLiveVideo(uint32_t handle, uint32_t wait);
 
-/* Tells the frame rate as measured between the last two pictures; 0: there are none. */
+/* Gets the frame rate as measured between the last two pictures; 0: there are none. */
 VX_API int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
 
 enum { VX_TIMEOUT_TRIGGER = 0 };
 /* How long to wait for a trigger at the input, in units of 10 ms; 0: as long as the camera's driver does. */
 VX_API int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout);
-/* Tells what vx_SetTimeout has set. */
+/* Gets what vx_SetTimeout has set. */
 VX_API int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout);
 
 /* Why a frame was lost. */
@@ -424,7 +423,7 @@ enum {
     VX_CAPTURE_GET_FRAMES = 7,
     VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
 };
-/* Memory for frames on their way. Every record is a uint32_t. Memory changes only while no capture runs. */
+/* Memory for frames on their way. Records are uint32_t. Stop a capture before you set memory or frames. */
 VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_TRANSFER_IMAGE_DELAY = 1, VX_TRANSFER_PACKET_INTERVAL = 32 };
@@ -444,8 +443,7 @@ enum {
     VX_TRANSFER_GET_MODE = 5001,
     VX_TRANSFER_GET_MODE_SUPPORTED = 5002,
 };
-/* How frames of network cameras travel to the computer. Records are uint32_t, but for ranges:
- * VxTransferRange. */
+/* How frames of network cameras travel to the computer. Records are uint32_t; for ranges, VxTransferRange. */
 VX_API int vx_Transfer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {
@@ -467,9 +465,9 @@ enum {
     VX_IMAGE_BUFFER_RELEASE = 4, /* uint32_t: frees this sequence and all before it */
 };
 /* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. Captures don't wait for them;
- * VX_EVENT_IMAGES_KEPT tells of each sequence, which is the frames of one trigger. A full memory overwrites
- * the oldest. All are given up by vx_StopLiveVideo, and when frames or the room for them change their size.
- * VX_FAILURE: the camera holds no such image. */
+ * VX_EVENT_IMAGES_KEPT reports each sequence: the frames of one trigger. A full memory overwrites the oldest.
+ * vx_StopLiveVideo discards them all, as does a new size of frames or of the room for them. VX_FAILURE: the
+ * camera holds no such image. */
 VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The image queue ---- */
@@ -480,10 +478,10 @@ VX_API int vx_InitImageQueue(uint32_t handle, int32_t mode);
 /* Ends the queue that vx_InitImageQueue began, and gives back all its pictures. */
 VX_API int vx_ExitImageQueue(uint32_t handle);
 
-/* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
- * vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is given all the same.
- * Other calls on the camera go on meanwhile. Memory and id may be null. To look whether there is one, ask
- * VX_IMAGE_QUEUE_GET_COUNT: with 0 ms, finding none is a failure, which vx_SetErrorReport reports. */
+/* Gives the next picture; milliseconds limits the wait. VX_TIMED_OUT: none came; VX_CANCELLED: vx_ImageQueue
+ * woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is delivered all the same. Other calls
+ * on the camera go on meanwhile. Memory and id may be null. To see whether a picture is there, use
+ * VX_IMAGE_QUEUE_GET_COUNT: with 0 ms, finding none is a failure, which vx_SetErrorReport prints. */
 VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -517,8 +515,8 @@ enum {
     VX_FILE_RAW = 4,
 };
 
-/* Writes a picture to a file: the one that was captured last. Type is one of VX_FILE_...; quality is 1 to 100
- * for JPEG; for PNG 20 packs most tightly and 100 fastest, and below 20 nothing is packed. 0 means 75. */
+/* Writes the picture that was captured last to a file. Type is one of VX_FILE_...; quality is 1 to 100 for
+ * JPEG; for PNG 20 packs most tightly, 100 fastest, and 1 to 19 not at all. 0 means 75. */
 VX_API int vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
 /* As vx_SaveImageEx, for the picture of an image memory. */
 VX_API int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
@@ -535,9 +533,8 @@ typedef struct {
     int32_t *id;
     uint8_t reserved[32];
 } VxImageFile;
-/* Loads or saves a picture. Without memory and id, a file is loaded into the image memory that was filled
- * last, or saved from there. With them, it is saved from the memory that they tell, or loaded into a new one
- * that they get. */
+/* Loads or saves a picture. Memory and id name the image memory to save, or get the new one of a loaded file.
+ * Without them, both commands use the image memory that was filled last. */
 VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
 
 /* ---- Pictures in windows ---- */
@@ -545,7 +542,7 @@ VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, ui
  * the window of vx_InitCamera. */
 
 /* A display mode is one of VX_DISPLAY_BITMAP, _LAYER, _BLENDED and _OPENGL, to which the other bits can be
- * added. In a word with several of the four, the lowest one above VX_DISPLAY_BITMAP counts; a word with none
+ * added. If several of the four are set, the lowest one above VX_DISPLAY_BITMAP counts; if none is, the mode
  * is VX_DISPLAY_BITMAP. */
 enum {
     VX_DISPLAY_BITMAP = 1,  /* frames go into the ring; the processor paints them as vx_SetRenderMode says */
@@ -557,19 +554,18 @@ enum {
     VX_DISPLAY_RAW = 0x1000,             /* the sensor's samples are shown */
     VX_DISPLAY_DRAWING = 0x2000,         /* with VX_DISPLAY_LAYER: the application draws above the picture */
 };
-/* Chooses how live pictures get into the window, also while a capture runs; VX_ASK asks. In the modes of
- * OpenGL frames don't go into the ring, and you need no image memory: the library's own then is the active
- * one. It can't be freed, and moves when the picture's size changes. When the display can't be opened, the
- * mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
- * VX_DISPLAY_GREY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and takes them away for other
- * colour modes. */
+/* Chooses how live pictures get into the window, even while a capture runs; VX_ASK asks. In the modes of
+ * OpenGL frames don't go into the ring, and you need no image memory: the library's own is then the active
+ * one. It can't be freed, and moves when the picture's size changes. If the display can't be opened, the call
+ * fails, and the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
+ * VX_DISPLAY_GREY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes them otherwise. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
-/* How the processor paints: a size, without which nothing is drawn, and what else is wanted. The picture is
- * turned or mirrored, then scaled; what fits is shown, from its upper left corner. */
+/* How the processor paints: one of the first three, without which nothing is drawn, and any of the others.
+ * The picture is turned or mirrored, then scaled; what fits is shown, from its upper left corner. */
 enum {
     VX_RENDER_OWN_SIZE = 1,
-    VX_RENDER_FIT = 2, /* to the window, from the position on */
+    VX_RENDER_FIT = 2, /* to the window, from the position of vx_SetDisplayPos on */
     VX_RENDER_HALF = 4,
     VX_RENDER_UPSIDE_DOWN = 0x10,
     VX_RENDER_TURN_90 = 0x20, /* clockwise; not together with VX_RENDER_UPSIDE_DOWN or a position */
@@ -581,7 +577,7 @@ enum {
     VX_RENDER_RED_AS_GREY = 0x400, /* one plane of VX_CM_RGB8_PLANAR, without colour */
     VX_RENDER_GREEN_AS_GREY = 0x800,
     VX_RENDER_BLUE_AS_GREY = 0x1000,
-    VX_RENDER_DRAWABLE = 0x8000, /* in place of the window stands any X11 drawable */
+    VX_RENDER_DRAWABLE = 0x8000, /* the window may be any X11 drawable */
 };
 /* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_ASK asks. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
@@ -589,21 +585,20 @@ VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
  * A live capture keeps writing into the image unless it is locked. */
 VX_API int vx_RenderBitmap(uint32_t handle, int32_t id, void *window, uint32_t mode);
 enum { VX_DISPLAY_ASK_X = 0x8000, VX_DISPLAY_ASK_Y = 0x8001 };
-/* Where in the window the processor paints the picture's upper left corner. In place of x it takes a
- * question. */
+/* Where in the window the processor paints the picture's upper left corner. X may be a question. */
 VX_API int vx_SetDisplayPos(uint32_t handle, int32_t x, int32_t y);
 
 /* Draws the last picture again. Fails in VX_DISPLAY_BITMAP, which keeps none. */
 VX_API int vx_UpdateDisplay(uint32_t handle);
 /* vx_UpdateDisplay under its old name. */
 VX_API int vx_UnlockDDMem(uint32_t handle);
-/* The colour is for hardware overlays, and so of no effect; the last picture is drawn again. */
+/* Draws the last picture again. The colour has no effect: it is for hardware overlays. */
 VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
 /* While a capture runs in a mode of OpenGL: the next frame also goes into the first free image of the ring,
- * and VX_EVENT_STOLEN tells of it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else
- * VX_CM_BGRA8_PACKED until VX_RENDERER_SET_STEAL_COLOR_MODE sets another; that has to be done where the
- * camera makes the colour mode itself, else VX_INVALID_PARAMETER. With VX_WAIT the call returns when it is
- * there. Where no image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
+ * and VX_EVENT_STOLEN reports it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else that of
+ * VX_RENDERER_SET_STEAL_COLOR_MODE, at first VX_CM_BGRA8_PACKED. If the camera makes its colour mode itself,
+ * set the same one, else VX_INVALID_PARAMETER. With VX_WAIT the call returns when the picture is there. If no
+ * image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
@@ -611,13 +606,13 @@ VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 /* In VX_DISPLAY_LAYER with VX_DISPLAY_DRAWING, a layer of the picture's size lies above the picture. Where
  * the layer is black, the picture is seen. When the picture gets another size, the layer is emptied. */
 
-/* The layer as an X11 pixmap of the screen's depth; the window stands still until it is released. Finish the
- * drawing before that (XSync). In other display modes: the camera's window. */
+/* The layer as an X11 pixmap of the screen's depth; the window stands still until the pixmap is released.
+ * Finish the drawing before that (XSync). In other display modes: the camera's window. */
 VX_API int vx_GetDC(uint32_t handle, void **dc);
 /* Ends the drawing that vx_GetDC began. */
 VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
 /* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is
- * set again, also when it is unlocked; ask anew when the picture's size has changed. */
+ * set again, even when it is unlocked; ask again when the picture's size has changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 /* Shows at once what was written into the layer's memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
@@ -648,7 +643,7 @@ typedef struct {
 } VxViewer;
 
 /* In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL an overlay lies above the picture. At first, and whenever the
- * picture gets another size, the overlay has that size and is empty. Where it has the key colour, the picture
+ * picture's size changes, the overlay gets that size and is empty. Where it has the key colour, the picture
  * is seen. _BLENDED and _OPENGL mean the display modes, in which some commands differ. */
 enum {
     VX_RENDERER_SHOW_OVERLAY = 5,
@@ -665,15 +660,15 @@ enum {
     VX_RENDERER_SET_OVERLAY_POS = 8,      /* VxPair */
     VX_RENDERER_GET_KEY_COLOR = 3,        /* VxKeyColor; at first black */
     VX_RENDERER_SET_KEY_COLOR = 9,        /* VxKeyColor */
-    /* _OPENGL adds the overlay's colours to the picture. _BLENDED takes a pixel's fourth byte as its alpha,
-     * with which the colours are multiplied already. */
+    /* _OPENGL adds the overlay's colours to the picture. _BLENDED takes a pixel's fourth byte as its alpha;
+     * multiply the colours by it beforehand. */
     VX_RENDERER_ENABLE_TRANSLUCENCE = 14,
     VX_RENDERER_DISABLE_TRANSLUCENCE = 15,
 
     VX_RENDERER_SET_WINDOW = 10,     /* void *; in _BLENDED, null ends the drawing until the next window */
     VX_RENDERER_ENABLE_SCALING = 11, /* stretches picture and overlay over the window */
-    /* In _BLENDED only the picture: the overlay gets the window's size, anew and empty after each resize, of
-     * which VX_EVENT_OVERLAY_LOST tells. */
+    /* In _BLENDED only the picture: the overlay takes on the window's size. Each resize empties it, which
+     * VX_EVENT_OVERLAY_LOST reports. */
     VX_RENDERER_ENABLE_IMAGE_SCALING = 25,
     /* At first there is no scaling. _BLENDED refuses to change the scaling while the pixmap is held. */
     VX_RENDERER_DISABLE_SCALING = 12,
@@ -685,10 +680,10 @@ enum {
     VX_RENDERER_STEAL_FRAME = 22,          /* uint32_t: as vx_StealVideo; 1 waits */
     VX_RENDERER_SET_STEAL_COLOR_MODE = 23, /* uint32_t; at first VX_CM_BGRA8_PACKED */
     VX_RENDERER_GET_STEAL_COLOR_MODE = 24, /* uint32_t */
-    VX_RENDERER_GET_DISPLAY_MEMORY = 1003, /* VxDisplayMemory: into which the frames are converted */
+    VX_RENDERER_GET_DISPLAY_MEMORY = 1003, /* VxDisplayMemory: what the frames are converted into */
     VX_RENDERER_SHOW_IMAGE = 1002,         /* null and size 0: shows what the display memory holds now */
 
-    /* _CHECK_WINDOW and _CHECK_MODE work in any display mode: can it show the whole sensor? */
+    /* _CHECK_WINDOW and _CHECK_MODE work in any display mode, and fail if the whole sensor can't be shown. */
     VX_RENDERER_CHECK_WINDOW = 16, /* uint32_t: a window, or nothing for the camera's; in _BLENDED */
     VX_RENDERER_CHECK_MODE = 30,   /* uint32_t: VX_DISPLAY_BLENDED or VX_DISPLAY_OPENGL */
 
@@ -715,14 +710,14 @@ enum {
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_ASK asks, but doesn't tell VX_TRIGGER_LIVE. What
- * was asked for before, a single picture or live ones, keeps the trigger that it began with. Live capture is
- * refused with a trigger (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live
- * picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers. */
+/* Chooses what starts a frame, from the next capture on; VX_ASK asks, but leaves out VX_TRIGGER_LIVE. A
+ * capture that has already begun, single or live, keeps its trigger. Live capture is refused with a trigger
+ * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
+ * FCB-MA130 and MCB1172 have no live pictures by triggers. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
-/* Starts a frame while a capture waits for one; when none does, or the last frame is still on its way, most
- * cameras tell VX_FAILURE. It may be called while another thread waits in vx_FreezeVideo. */
+/* Starts a frame while a capture waits for one; when none does, or the last frame is still coming, most
+ * cameras return VX_FAILURE. It may be called while another thread waits in vx_FreezeVideo. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {
@@ -730,18 +725,18 @@ enum {
     VX_TRIGGER_ASK_DELAY_MAX = 0x8002,
     VX_TRIGGER_ASK_DELAY_STEP = 0x8003,
 };
-/* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000, but for 32768 to 32771, which
+/* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000, except 32768 to 32771, which
  * are VX_ASK and the questions above. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
-/* VX_ASK asks how many triggers came; anything else counts from 0 again. Network cameras count none. */
+/* VX_ASK asks how many triggers came; any other value resets the count. Network cameras count none. */
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
     uint32_t min, max, increment, standard, reserved;
 } VxTriggerRange;
 enum {
-    VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0 as long as the input is active */
+    VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0: as long as the input is active */
     VX_TRIGGER_GET_BURST_RANGE = 2,
     VX_TRIGGER_GET_BURST = 3,
     VX_TRIGGER_SET_BURST = 4,
@@ -754,8 +749,8 @@ enum {
     VX_TRIGGER_GET_LINE_PRESCALER = 11,
     VX_TRIGGER_SET_LINE_PRESCALER = 12,
 };
-/* How many frames a trigger starts, and how many triggers a frame. Records are uint32_t, but for ranges:
- * VxTriggerRange. */
+/* How many frames each trigger starts, and how many triggers each frame takes. Records are uint32_t; for
+ * ranges, VxTriggerRange. */
 VX_API int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -776,15 +771,15 @@ VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter
 
 enum { VX_GLOBAL_SHUTTER_ASK = 16, VX_GLOBAL_SHUTTER_ASK_SUPPORTED = 32 };
 /* 1: all lines of the sensor are exposed at the same time; 0: one after another. VX_GLOBAL_SHUTTER_ASK
- * answers 7 where there is no choice: VxSensorInfo tells what the sensor does. The Aptina 1590 has no trigger
- * delay with 1: one that was set ends. */
+ * answers 7 where there is no choice: VxSensorInfo says what the sensor does. With 1 the Aptina 1590 has no
+ * trigger delay, and loses one that was set. */
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
 enum {
     VX_POWER_GET_SUPPORTED = 1,
     VX_POWER_GET_PROFILE = 2,
     VX_POWER_GET_PROFILE_SUPPORTED = 3, /* that the camera offers */
-    VX_POWER_SET_PROFILE = 4,           /* interrupts a live picture, and ends a single one and triggers */
+    VX_POWER_SET_PROFILE = 4,           /* pauses live pictures, ends a single one, clears the trigger */
 };
 /* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. The
  * profile is the camera's: the library doesn't set it again after unplugging. */
@@ -793,14 +788,14 @@ VX_API int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, 
 /* ---- Flash ---- */
 
 /* In µs. The delay begins when the sensor is ready to expose. That is a little after the trigger, or after
- * the begin of a frame that comes by itself, so the least delay may be negative. */
+ * the start of a frame that comes by itself, so the least delay may be negative. */
 typedef struct {
     int32_t delay;
     uint32_t duration; /* 40 or longer, or 0 */
 } VxFlashTimes;
 
-/* What the flash output does, and the lines that do the same. A line is only added to those that carry the
- * flash already. */
+/* What the flash output does, and the lines that do the same. Lines are only added: each carries the flash
+ * until it gets another use (VX_IO_SET_LINE). A trigger that is set during a capture counts only after it. */
 enum {
     VX_FLASH_OFF = 0,
     VX_FLASH_TRIGGERED_LOW = 1, /* low while a triggered frame is exposed; needs a trigger */
@@ -814,31 +809,30 @@ enum {
 };
 
 enum {
-    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0: it is the whole exposure or,
-     * with a rolling shutter, none; older sensors then fail. VX_IO_SET_FLASH_GLOBAL sets the flash to it, and
-     * takes no record. Repeat it after a new exposure or area. */
+    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0: the whole exposure; or, with a
+     * rolling shutter, no time at all (older sensors fail instead). VX_IO_SET_FLASH_GLOBAL sets the flash to
+     * it, and takes no record. Repeat it after a new exposure or area. */
     VX_IO_GET_FLASH_GLOBAL = 11,
     VX_IO_SET_FLASH_GLOBAL = 12,
-    VX_IO_GET_FLASH_LINES = 13, /* that can carry the flash, as in a mode */
+    VX_IO_GET_FLASH_LINES = 13, /* that can carry the flash, as bits of a mode */
     VX_IO_GET_FLASH_MIN = 14,
     VX_IO_GET_FLASH_MAX = 15,
     VX_IO_GET_FLASH_STEP = 16,
     VX_IO_GET_FLASH = 17,
-    /* A flash before the least delay begins with the trigger. With 0 and 0 it has no times of its own, and
+    /* Below the least delay a flash begins with the trigger. With 0 and 0 it has no times of its own, and
      * only its mode counts. */
     VX_IO_SET_FLASH = 18,
     VX_IO_GET_FLASH_MODE = 19,
     VX_IO_SET_FLASH_MODE = 20,
-    VX_IO_GET_FLASH_BOARD_MIN = 31, /* of the camera's board, also where the sensor has limits of its own */
+    VX_IO_GET_FLASH_BOARD_MIN = 31, /* of the camera's board, even if the sensor has limits of its own */
     VX_IO_SET_FLASH_BOARD = 32,
     VX_IO_GET_FLASH_OPTION_DEFAULT = 33,
     VX_IO_GET_FLASH_OPTION = 34, /* 0 or 1, kept for the application */
     VX_IO_SET_FLASH_OPTION = 35,
 };
-/* Sets and tells mode and times of the flash. Records are VxFlashTimes, but for lines, mode and option:
- * uint32_t. When a live capture begins, a mode for triggered frames becomes its twin for free ones, or the
- * other way round, as the trigger needs it. The commands of vx_IO for lines, PWM and LED stand in the next
- * section. */
+/* Sets and gets mode and times of the flash. Records are VxFlashTimes; for lines, mode and option, uint32_t.
+ * When a live capture begins, a mode for triggered frames becomes its twin for free ones, or the other way
+ * round, as the trigger needs it. The commands of vx_IO for lines, PWM and LED stand in the next section. */
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -861,14 +855,14 @@ VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *d
 /* ---- Lines, PWM and LED ---- */
 
 /* A mask has one bit for each general-purpose line, the lowest for line 1. A line has one use; with a new one
- * it loses the old. A camera opens with inputs. One that starts partial readouts or exposure windows stays an
- * input until these are switched off. */
+ * it loses the old. At opening all are inputs. A line that starts partial readouts or exposure windows stays
+ * an input until these are off. */
 enum { VX_LINE_INPUT = 1, VX_LINE_OUTPUT = 2, VX_LINE_FLASH = 4, VX_LINE_PWM = 8 };
 typedef struct {
     uint32_t line;      /* in: its bit */
     uint32_t supported; /* the uses that it can have */
     uint32_t use;
-    uint32_t level; /* 1 high; is set with VX_LINE_OUTPUT */
+    uint32_t level; /* 1: high; only set with VX_LINE_OUTPUT */
     uint32_t reserved[12];
 } VxLine;
 
@@ -876,7 +870,7 @@ typedef struct {
     double frequency;  /* Hz */
     double duty_cycle; /* the part of a period that is high, 0 to 1 */
 } VxPwm;
-enum { VX_PWM_ON_FLASH_OUTPUT = 0x8000 }; /* beside the lines in a mask */
+enum { VX_PWM_ON_FLASH_OUTPUT = 0x8000 }; /* added to the lines in a mask */
 
 enum {
     VX_LED_OFF = 0, /* the plain LED of USB cameras */
@@ -896,8 +890,8 @@ enum {
     VX_IO_GET_OUTPUTS_SUPPORTED = 3,
     VX_IO_GET_OUTPUTS = 4, /* flash and PWM count as outputs */
     VX_IO_SET_OUTPUTS = 5, /* the others become inputs; a line that stays an output keeps its use */
-    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board doesn't tell them */
-    VX_IO_SET_LEVELS = 7,  /* that the lines have while they are plain outputs */
+    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board doesn't report them */
+    VX_IO_SET_LEVELS = 7,  /* of the lines while they are plain outputs */
     VX_IO_GET_LED = 8,
     VX_IO_SET_LED = 9,
     VX_IO_TOGGLE_LED = 10,              /* the plain one; takes no record */
@@ -912,7 +906,7 @@ enum {
     VX_IO_GET_LINE = 29,      /* VxLine */
     VX_IO_SET_LINE = 30,
     VX_IO_GET_FIXED_LEVELS = 0x8001,   /* bit 0 the flash output, bit 1 the trigger input */
-    VX_IO_GET_FURTHER_LEVELS = 0x8002, /* as the firmware tells them apart from the lines */
+    VX_IO_GET_FURTHER_LEVELS = 0x8002, /* of a group that the firmware reports separately */
 };
 
 enum { VX_IO_ASK_FIXED_LEVELS = 0x8001, VX_IO_ASK_FURTHER_LEVELS = 0x8002, VX_IO_ASK_LINES = 0x8004 };
@@ -927,7 +921,7 @@ VX_API int vx_SetIOMask(uint32_t handle, uint32_t outputs);
 VX_API int vx_SetLED(uint32_t handle, uint32_t state);
 
 /* Commands of vx_IO for the multi-I/O board, which opens like a camera; cameras answer VX_FAILURE. The record
- * is a uint32_t where none is named. From GET_PORT_MODE on, the board's firmware gives them their meaning. */
+ * is a uint32_t where none is named. The board's firmware defines the commands from GET_PORT_MODE on. */
 enum {
     VX_MULTI_IO_HAS_BOARD = 0x400,
     VX_MULTI_IO_GET_CHANNEL_COUNT = 0x401,
@@ -960,15 +954,15 @@ enum {
     VX_SPACE_CONFIGURATION = 9, /* one of the board, up to four bytes; addresses end at 2047 */
     VX_SPACE_SENSOR = 10,       /* one of the newer sensors, up to four bytes */
 };
-/* Two addresses behind the registers of VX_SPACE_CONFIGURATION, to be written with 0 or 1. */
+/* Two addresses after the registers of VX_SPACE_CONFIGURATION; write 0 or 1 to them. */
 enum {
     VX_REGISTER_LIVE = 2048,        /* 0 stops any capture, 1 starts live capture */
-    VX_REGISTER_FRAMES_GO_ON = 2049 /* 0 suspends a capture, 1 resumes it when each 0 has had its 1 */
+    VX_REGISTER_FRAMES_GO_ON = 2049 /* 0 suspends a capture; it resumes after as many 1s as 0s */
 };
 /* Reads size bytes, at most 228. */
 VX_API int vx_ReadFPGARegister(uint32_t handle, uint32_t space, uint32_t address, void *data, int32_t size);
-/* Writes size bytes, at most 114; up to VX_SPACE_BOARD only the bits of the mask, unless that is null. The
- * setting WriteFPGARegisterAllowed has to be 1. The library doesn't learn of what is changed this way. */
+/* Writes size bytes, at most 114; in spaces up to VX_SPACE_BOARD only the bits of mask, if not null. The
+ * setting WriteFPGARegisterAllowed has to be 1. The library doesn't notice what is changed this way. */
 VX_API int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t address, const void *data,
                                 const void *mask, int32_t size);
 
@@ -978,19 +972,19 @@ enum {
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
     VX_I2C_NO_REGISTER = 0x20000000,   /* in place of a register: the device has none */
 };
-/* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. Behind the Talvo
- * SDK 8 bytes can be read or written at most. With the setting DisableI2CLock vx_ReadI2C and vx_WriteI2C
- * don't wait for other calls, and vx_GetError doesn't learn of a failure. */
+/* Reads 1 to 64 bytes from a device on the I2C bus; device is its 7-bit address, shifted left by one. Behind
+ * the Talvo SDK at most 8 bytes can be read or written. With the setting DisableI2CLock vx_ReadI2C and
+ * vx_WriteI2C don't wait for other calls, and vx_GetError doesn't report their failures. */
 VX_API int vx_ReadI2C(uint32_t handle, int32_t device, uint32_t number, void *data, int32_t size);
 /* Writes 0 to 62 bytes to a device that is named as for vx_ReadI2C. */
 VX_API int vx_WriteI2C(uint32_t handle, int32_t device, uint32_t number, const void *data, int32_t size);
 
-/* Sends a byte on the SPI bus and tells the one that came meanwhile; the pointer may be null. */
+/* Sends a byte on the SPI bus and gets the one that comes meanwhile; the pointer may be null. */
 VX_API int vx_SPIExchangeByte(uint32_t handle, uint8_t sent, uint8_t *received);
 
-/* Some sensors offer a few registers by numbers of their own, from 0; VX_FAILURE for any other. */
+/* Reads one of the few registers that some sensors offer, numbered from 0; VX_FAILURE for any other. */
 VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *value);
-/* Its result is 0 or an internal code, of which vx_GetError doesn't learn. */
+/* Sets such a register. Returns 0 or an internal code, which vx_GetError doesn't report. */
 VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
 
 /* Sets a register of the AD9895 in an older CCD camera, 0 to 671; with apply it is sent, together with the
@@ -1032,7 +1026,7 @@ enum {
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
     /* While it is on, frames are as long as the exposure needs, whatever vx_SetFrameRate says, and PYTHON
-     * sensors expose for 0.5 s or longer. Set frame rate and exposure again afterwards. */
+     * sensors expose for 0.5 s or longer. Set frame rate and exposure again after switching it off. */
     VX_EXPOSURE_SET_LONG_MODE = 18,
     /* SECOND, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
      * off. Each of the two exposures then fills one half of the picture; in a partial readout their lines
@@ -1044,8 +1038,8 @@ enum {
     VX_EXPOSURE_GET_LONG_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
     VX_EXPOSURE_SET_LONG_RATE = 24,
 };
-/* Sets and tells the exposure time and its limits, in milliseconds. While a sensor regulates its exposure by
- * itself, the one that it has reached stays in force, and setting another tells it. */
+/* Sets and gets the exposure time and its limits, in milliseconds. While a sensor regulates its exposure
+ * itself, setting one changes nothing and returns the one that it has reached. */
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1056,8 +1050,8 @@ enum {
     VX_EXPOSURE_ASK_FINE_STEP = 0x8005,
 };
 /* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it, and the
- * answers to VX_ASK and the questions above. 0 is the longest. That is as long as a frame, so set the frame
- * rate first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
+ * answers to VX_ASK and the questions above. 0 means the longest time: that of a frame, so set the frame rate
+ * first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
@@ -1085,12 +1079,12 @@ VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *m
 enum { VX_FRAME_RATE_ASK_DEFAULT = 0x8001 };
 /* Sets the nearest frame rate that is possible; result, if not null, gets it, and the answers to VX_ASK and
  * the question above. Set it after clock and area, as both change it, and before the exposure: one that is
- * longer than the frame is cut, and stays so. */
+ * longer than the frame is cut, and stays cut. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
-/* Tells how long a frame can be, in seconds, for the present area and clock. */
+/* Gets how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
-enum { VX_OPTIMAL_PIXEL_CLOCK = 1, VX_OPTIMAL_FRAME_RATE = 2 }; /* what is to be told, one bit each */
+enum { VX_OPTIMAL_PIXEL_CLOCK = 1, VX_OPTIMAL_FRAME_RATE = 2 }; /* what to return, one bit each */
 typedef struct {
     uint32_t command;        /* 0 */
     uint32_t measuring_time; /* 4000 to 20000 ms, for which the clock has to hold */
@@ -1098,18 +1092,18 @@ typedef struct {
     double *frame_rate;      /* gets the highest frame rate at it */
 } VxOptimalTiming;
 /* Finds and sets the fastest pixel clock at which no frame is lost, by trying, which can take minutes. The
- * frames of that reach neither image memories nor queue, and no event tells of them; then live pictures go
- * on. Exposure and frame rate stay as far as they can. Images that the camera keeps are given up.
- * vx_ExitCamera ends the search: VX_CANCELLED. Refused in standby, and with automatic exposure, a trigger,
- * binning or subsampling. */
+ * search's frames reach neither image memories nor the queue and cause no events; then live pictures go on.
+ * Exposure and frame rate stay as far as they can. Images that the camera keeps are discarded. vx_ExitCamera
+ * ends the search: VX_CANCELLED. Refused in standby, and with automatic exposure, a trigger, binning or
+ * subsampling. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
 /* The old form of vx_OptimalCameraTiming, not for the board 0x60, camera modules or cameras behind the Talvo
  * SDK; mode is 0. It tries with the whole sensor, whatever the area. */
 VX_API int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_time,
                                      uint32_t *pixel_clock, double *frame_rate);
 
-/* A constant of old network cameras: 25000. With mode 1 or 2 it is always told; with 4, only if the camera
- * has it. The camera is named as for vx_InitCamera. */
+/* A constant of old network cameras: 25000. With mode 1 or 2 it is always returned; with 4, only if the
+ * camera has it. The camera is named as for vx_InitCamera. */
 VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 
 /* ---- The sequencer ---- */
@@ -1134,8 +1128,8 @@ typedef struct {
     int32_t delay;
 } VxSequencerFlash;
 
-/* Leads from the selected set to another. What source and activation mean is the camera's matter: a simulated
- * one takes the first path whose source isn't 0 after each frame. */
+/* Leads from the selected set to another. What source and activation mean is up to the camera: after each
+ * frame a simulated one takes the first path whose source isn't 0. */
 typedef struct {
     uint32_t index; /* of the path: 0 or 1 */
     uint32_t next_set;
@@ -1144,14 +1138,15 @@ typedef struct {
 
 enum {
     VX_SEQUENCER_HAS_SEQUENCER = 5,
-    /* The two modes, 1 or 0, exclude each other. Both need a trigger mode, and one area that is read out
-     * whole; neither can be taken away meanwhile. Standby and loading or resetting all settings end them. */
+    /* Running and configuring, 1 or 0, exclude each other. Both need a trigger mode and one area, read out
+     * whole; these can't be given up meanwhile. Standby and loading or resetting all settings end both. */
     VX_SEQUENCER_SET_RUNNING = 1, /* begins with the start set; not during live capture */
     VX_SEQUENCER_GET_RUNNING = 2,
     VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
     VX_SEQUENCER_GET_CONFIGURING = 4,
     VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
-    /* The name of an XML file. The camera takes over from its last set what all other sets have, too. */
+    /* The name of an XML file. Loading leaves the camera itself with the last set's values, but only of
+     * features that all sets have. */
     VX_SEQUENCER_LOAD = 7,
     VX_SEQUENCER_SAVE = 8,
 
@@ -1172,17 +1167,17 @@ enum {
     VX_SEQUENCER_GET_FEATURE_ENABLED = 23,
     VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* in the selected set; an int32_t 0 if that was stored without it */
 
-    VX_SEQUENCER_GET_SUPPORTED = 31,          /* bit 0; bits 1 and 2 as the firmware tells them */
+    VX_SEQUENCER_GET_SUPPORTED = 31,          /* bit 0; bits 1 and 2 as the firmware reports them */
     VX_SEQUENCER_SEND_SET_COMMAND = 0x101010, /* no record: the firmware's own, for the selected set */
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
-/* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is
- * said. The sets keep their values whatever else is set; a running sequencer then begins anew. While it
- * runs, a setting that leaves no room for a set's area is refused; after such a setting it can't be started.
- * A frame looks like a picture that is taken with its set's values. Two things no set has: what a PYTHON
- * sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN, too; and where a
- * test image of a CMOSIS sensor begins.
- * A camera that was unplugged gets its sets again, and begins anew with the start set. */
+/* Sets of settings that the camera goes through frame by frame. The record is a uint32_t where none is named.
+ * The sets keep their values whatever else is set, but each such setting restarts a running sequencer. While
+ * it runs, a setting that leaves no room for a set's area is refused; after such a setting it can't be
+ * started. A frame looks like a picture that is taken with its set's values. Two things are in no set: what a
+ * PYTHON sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN, too; and
+ * where a test image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and starts
+ * with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
@@ -1194,18 +1189,18 @@ enum {
     VX_GAIN_ASK = 0x8000,
     VX_GAIN_ASK_DEFAULT = 0x8004,
     VX_GAIN_FACTOR_GET = 0x8000,
-    VX_GAIN_FACTOR_SET = 0x8004,         /* of the gain that comes nearest to the factor value */
-    VX_GAIN_FACTOR_GET_DEFAULT = 0x8008, /* of the default gain */
-    VX_GAIN_FACTOR_GET_OF_GAIN = 0x800C, /* of the gain value */
+    VX_GAIN_FACTOR_SET = 0x8004,         /* sets the gain that comes nearest to the factor value */
+    VX_GAIN_FACTOR_GET_DEFAULT = 0x8008, /* the factor of the default gain */
+    VX_GAIN_FACTOR_GET_OF_GAIN = 0x800C, /* the factor of the gain value */
     /* The channel, to be added to VX_GAIN_ASK... and VX_GAIN_FACTOR_... */
     VX_GAIN_MASTER = 0,
     VX_GAIN_RED = 1,
     VX_GAIN_GREEN = 2,
     VX_GAIN_BLUE = 3,
 };
-/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. A
- * master gain ends automatic gain, also the sensor's own. It is refused while the sensor regulates gain and
- * exposure as one (VX_AUTO_SET_SENSOR_BOTH). */
+/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. A master
+ * gain ends automatic gain, even the sensor's own. It is refused while the sensor regulates gain and exposure
+ * as one (VX_AUTO_SET_SENSOR_BOTH). */
 VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
 /* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure, such as
@@ -1228,8 +1223,8 @@ enum {
     VX_BLACK_LEVEL_GET_OFFSET = 7,
     VX_BLACK_LEVEL_SET_OFFSET = 8,
 };
-/* How bright a pixel without light is: as the sensor regulates it, to which most add the offset, or by the
- * offset alone. */
+/* How bright a pixel without light is. Either the sensor regulates it, and most sensors add the offset, or
+ * the offset alone sets it. */
 VX_API int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1239,8 +1234,8 @@ enum {
     VX_BLACK_LEVEL_ASK_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC and _OFFSET_SETTABLE, as bits */
     VX_BLACK_LEVEL_OFFSET_SETTABLE = 0x20,
 };
-/* Sets mode and offset of the black level at once, or VX_KEEP. A sensor with one mode keeps that. Mode may be
- * a question; VX_ASK asks for it. */
+/* Sets black level mode and offset; VX_KEEP keeps either. A sensor with one mode keeps that. Mode may be a
+ * question; VX_ASK asks for the mode. */
 VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
 
 /* ---- Area and size of the picture ---- */
@@ -1251,7 +1246,7 @@ typedef struct {
 
 /* Several areas that are read out in one frame, and the bits of their status. The picture joins them into one
  * rectangle, without what lies between. While there is a list, any other area is refused, and mostly binning,
- * subsampling and mirroring, too: VX_AOI_RESET_LIST comes first. */
+ * subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
 enum {
     VX_AOI_IN_USE = 1,
     VX_AOI_ADDED = 2, /* to complete the grid */
@@ -1265,24 +1260,24 @@ typedef struct {
     uint32_t status;
 } VxAoiEntry;
 typedef struct {
-    uint32_t count; /* as VX_AOI_GET_LIST_COUNT tells it */
+    uint32_t count; /* from VX_AOI_GET_LIST_COUNT */
     uint32_t reserved;
     VxAoiEntry *entries;
 } VxAoiList;
 
 typedef struct {
-    int32_t first, end; /* lines or columns, without the end; both 0: unused */
+    int32_t first, end; /* lines or columns; end isn't included; both 0: unused */
 } VxStripe;
 typedef struct {
     VxStripe columns[2], rows[2];
 } VxAoiGrid;
 enum { VX_AOI_FORM_GRID = 1, VX_AOI_FORM_STRIPES = 2 };
 
-/* One of three areas that take turns with the main one, whose size they have. On an axis that is mirrored,
+/* One of three areas that take turns with the main one, and have its size. On an axis that is mirrored,
  * places count from the other side of the sensor. */
 typedef struct {
-    /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these keep their hot pixels, unless
-     * VX_ADAPTIVE_FIND_ALWAYS finds them. */
+    /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these three keep their hot pixels,
+     * unless VX_ADAPTIVE_FIND_ALWAYS finds them. */
     uint32_t area;
     int32_t frames; /* that it gets in each round: 1 to 256 */
     int32_t x, y;
@@ -1297,7 +1292,8 @@ typedef struct {
 
 /* May be added to the x or the y of a position, and holds until a position is set without it. On that axis,
  * pictures then lie in their image memory where the area lies: with the first pixel in column x or line y.
- * Planes and VX_CM_JPEG always begin with the memory, as all pictures do without VX_AOI_ABSOLUTE. */
+ * Planes and VX_CM_JPEG always begin at the memory's first byte, as all pictures do without
+ * VX_AOI_ABSOLUTE. */
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1309,26 +1305,26 @@ enum {
     VX_AOI_GET_POSITION_MIN = 7,
     VX_AOI_GET_SIZE_MIN = 8,
     VX_AOI_GET_POSITION_MAX = 9,
-    /* What fits at the present position. IMX, PYTHON, CMOSIS and SDK cameras tell the greatest of all. */
+    /* What fits at the present position. IMX, PYTHON, CMOSIS and SDK cameras return the greatest of all. */
     VX_AOI_GET_SIZE_MAX = 16,
     VX_AOI_GET_POSITION_STEP = 17,
     VX_AOI_GET_SIZE_STEP = 18,
     VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
-    /* VxPair: moves the area while frames go on. The next frame may still come from the old position. An
-     * axis that has VX_AOI_ABSOLUTE has to keep it, and pictures move along in their memory; another can't
-     * get it here. The areas that automatics and focus measure move along. */
+    /* VxPair: moves the area while frames go on. The next frame may still come from the old position. Add
+     * VX_AOI_ABSOLUTE on exactly the axes that have it already; there, pictures move along in their memory.
+     * The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: where automatics measure brightness and colours: a part of the area, with x and y counted from
-     * where the area's are. In a mirrored picture it lies as it is seen. Another area, binning or subsampling
-     * makes it the whole picture again. */
+    /* VxRect: where automatics measure brightness and colours: a part of the area; its x and y have the same
+     * origin as the area's. In a mirrored picture it lies where it is seen. Another area, binning or
+     * subsampling makes it the whole picture again. */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
-    VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours, which also ends the last such area */
+    VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours; a refusal makes it the whole picture again */
     VX_AOI_GET_WHITE_BALANCE = 51,
-    /* Areas that take turns. They go with neither binning, the scaler, a list nor a partial readout. */
+    /* Areas that take turns. They exclude binning, the scaler, a list and a partial readout. */
     VX_AOI_GET_TURNS_SUPPORTED = 80, /* uint32_t: one bit for each area */
     VX_AOI_SET_TURN = 81,            /* VxAoiTurn. Out: what the sensor makes of it */
     VX_AOI_GET_TURN = 82,            /* that of the area which the record names */
@@ -1381,7 +1377,7 @@ enum {
 /* The old form of VX_AOI_SET_POSITION; x may be a question. */
 VX_API int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y);
 
-/* A mode of binning or subsampling joins one vertical and one horizontal factor. */
+/* A mode of binning or subsampling combines one vertical and one horizontal factor. */
 enum {
     VX_VERTICAL_2 = 0x1,
     VX_VERTICAL_3 = 0x10,
@@ -1405,8 +1401,8 @@ enum {
     VX_REDUCTION_ASK_VERTICAL = 0x8008,
 };
 enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
-/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: some cameras take one
- * factor for both directions. */
+/* Adds neighbouring pixels, and switches subsampling off. VX_ASK returns the mode in force: some cameras use
+ * one factor both ways. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_ASK asks for the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
@@ -1419,7 +1415,7 @@ VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 typedef struct {
     uint32_t id;
     int32_t width, height, x, y;
-    uint32_t capture_modes;        /* with bits of 0x03 for live pictures, with 0x10 for stills */
+    uint32_t capture_modes;        /* any bit of 0x03: for live pictures; 0x10: for stills */
     uint32_t binning, subsampling; /* the modes that it sets */
     char name[64];
     double scaler;
@@ -1436,7 +1432,7 @@ enum {
     VX_IMAGE_FORMAT_GET_LIST = 2,     /* VxImageFormatList */
     VX_IMAGE_FORMAT_SET = 3,          /* uint32_t: its id */
     VX_IMAGE_FORMAT_HAS_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
-    VX_IMAGE_FORMAT_GET = 5,          /* VxImageFormat: the one with this id */
+    VX_IMAGE_FORMAT_GET = 5,          /* VxImageFormat, of which you give the id */
 };
 /* Fixed formats of the sensor, each with its place and size. */
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -1448,9 +1444,9 @@ typedef struct {
     uint32_t supported_modes;
     uint8_t reserved[84];
 } VxSensorScalerInfo;
-/* Shrinks the picture in the sensor, by any factor in steps. The area keeps its part of the scene. */
+/* Shrinks the picture in the sensor, by any factor in steps. The area still shows the same scene. */
 VX_API int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
-/* Tells modes and factors of vx_SetSensorScaler. */
+/* Gets modes and factors of vx_SetSensorScaler. */
 VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
 
 /* ---- Automatics ---- */
@@ -1474,14 +1470,14 @@ enum {
 };
 enum { VX_BALANCE_BY_GAINS = 1, VX_BALANCE_BY_TEMPERATURE = 2 };
 enum {
-    /* Above 0 switches on. Exposure comes first, the gain takes over at its limit. To set either by hand
+    /* Above 0 switches on. Exposure comes first, the gain takes over at its limit. Setting either by hand
      * switches its automatic off. The functions that set them also take VX_AUTO_SET_EXPOSURE and
      * VX_AUTO_SET_GAIN in place of a value, which switches the automatic on. */
     VX_AUTO_SET_EXPOSURE = 0x8802,
     VX_AUTO_GET_EXPOSURE = 0x8803,
     VX_AUTO_SET_GAIN = 0x8800,
     VX_AUTO_GET_GAIN = 0x8801,
-    VX_AUTO_SET_FRAME_RATE = 0x8806, /* it follows the exposure, which has to be on, and the gain off */
+    VX_AUTO_SET_FRAME_RATE = 0x8806, /* it follows the automatic exposure, and needs automatic gain off */
     VX_AUTO_GET_FRAME_RATE = 0x8807,
     VX_AUTO_SET_REFERENCE = 0x8000, /* the mean brightness to reach, 0 to 255 */
     VX_AUTO_GET_REFERENCE = 0x8001,
@@ -1504,7 +1500,7 @@ enum {
     VX_AUTO_GET_SKIP_RANGE = 0x801A,
 
     /* White balance: VX_BALANCE_BY_..., or 0. Colour gains and temperatures that are set by hand don't end
-     * it: they are regulated away. */
+     * it: it overrides them. */
     VX_AUTO_SET_BALANCE = 0x8804,
     VX_AUTO_GET_BALANCE = 0x8805,
     VX_AUTO_SET_BALANCE_OFFSETS = 0x8008, /* of red and of blue above green, -50 to 50; either may be null */
@@ -1522,7 +1518,8 @@ enum {
     VX_AUTO_GET_BALANCE_SKIP = 0x801C,
     VX_AUTO_GET_BALANCE_SKIP_RANGE = 0x801D,
 
-    /* The sensor's own; the library's have to be off. While one runs, it answers for the brightness. */
+    /* The sensor's own; switch the library's off first. While one runs, the GET commands above return its
+     * brightness settings. */
     VX_AUTO_SET_SENSOR_GAIN = 0x8808,
     VX_AUTO_GET_SENSOR_GAIN = 0x8809,
     VX_AUTO_SET_SENSOR_EXPOSURE = 0x8810,
@@ -1559,22 +1556,22 @@ enum {
     VX_AUTO_GET_SENSOR_MODE = 0x8037,
     VX_AUTO_GET_SENSOR_MODE_DEFAULT = 0x8038,
 };
-/* Switches and tunes the automatics, by value1 alone if nothing else is said. They work while pictures are
- * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. While frames are taken
- * with other values they rest, and "once" waits: all during a test image, exposure and gain while a sequencer
- * or a detached area in turn has its own, the exposure with a synchronous trigger. A curve that shows one
- * colour alone gives them nothing to go by, and neither does a saturation of 0 for white balance. */
+/* Switches and tunes the automatics, by value1 alone unless stated otherwise. They work while pictures are
+ * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. They pause, and "once"
+ * waits, while frames are taken with other values: all during a test image, exposure and gain while a
+ * sequencer or a detached VxAoiTurn has its own, exposure with a synchronous trigger. They can't work with a
+ * curve that shows one colour alone, nor white balance with a saturation of 0. */
 VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2);
 
 enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
 enum { VX_PEAK_RED = 1, VX_PEAK_GREEN = 2, VX_PEAK_BLUE = 4, VX_PEAK_ALL_COLORS = 7 /* their mean */ };
-/* Which white pixels count: those of the channel; or, with any channel but VX_PEAK_RED, each colour is
- * counted by itself, and the largest count or their average is taken. */
+/* Where white pixels are counted: in the channel; or in each colour, taking the largest count or the average.
+ * VX_PEAK_RED always counts red alone. */
 enum { VX_PEAK_AS_CHOSEN = 0, VX_PEAK_LARGEST = 1, VX_PEAK_AVERAGE = 2 };
 #pragma pack(push, 1)
 typedef struct {
     uint32_t version; /* 1, also for asking */
-    VxRect area;      /* counted like the image's, and reset with it; without a size: all */
+    VxRect area;      /* with the origin of the image's area, and reset with it; no size: all */
     uint32_t skip;
     uint32_t hysteresis, reference; /* shares of white pixels: the width of the band, and its middle */
     uint32_t channel;
@@ -1595,23 +1592,23 @@ enum {
     VX_AUTO_BALANCE_SET_TYPE = 3,
     VX_AUTO_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or _ON */
     VX_AUTO_BALANCE_SET_MODE = 5,                /* VX_AUTO_OFF, _ON or _ONCE */
-    VX_AUTO_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* by the type that the parameter holds */
+    VX_AUTO_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* in: VX_BALANCE_BY_..., out: VX_RGB_... */
     VX_AUTO_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
     VX_AUTO_BALANCE_SET_RGB_MODEL = 8,
 
     /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure.
-     * Automatic gain has to be off; an exposure by hand is regulated away. */
+     * Automatic gain has to be off; an exposure set by hand is overridden. */
     VX_AUTO_HAS_PEAK = 9,
     VX_AUTO_PEAK_SET_MODE = 10, /* VX_AUTO_OFF, _ON or _ONCE, which ends with VX_EVENT_BRIGHTNESS_DONE */
     VX_AUTO_PEAK_GET_MODE = 11,
-    VX_AUTO_PEAK_GET_EVALUATION = 13, /* 1 since a mode was set; 2 before, or since another took over */
+    VX_AUTO_PEAK_GET_EVALUATION = 13, /* 1: the mode was set; 2: not yet, or another automatic took over */
     /* VxPeakWhite, or its older form: 87 bytes, without channel_mode and granularity. */
     VX_AUTO_PEAK_SET = 14,
     VX_AUTO_PEAK_GET = 15,
     VX_AUTO_PEAK_GET_DEFAULT = 16,
     VX_AUTO_PEAK_GET_RANGE = 17, /* VxPeakWhiteRanges, or 75 bytes that begin with it */
 };
-/* White balance and peak white, with a uint32_t if nothing else is said. */
+/* White balance and peak white, with a uint32_t unless stated otherwise. */
 VX_API int vx_AutoParameter(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_AUTO_REGULATING = 1, VX_AUTO_SETTLED = 2 /* or at a limit */, VX_AUTO_IDLE = 4 };
@@ -1627,10 +1624,10 @@ typedef struct {
     VxAutoColor colors[3];                /* red, green and blue, of the balance by gains */
     int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
     /* What a camera module offers, one bit each: meterings for exposure and for gain, modes of its
-     * automatics, and of its white balance. SDK cameras tell 1 in the last. */
+     * automatics, and of its white balance. SDK cameras have 1 in the last. */
     uint32_t of_modules[4];
 } VxAutoInfo;
-/* How the automatics stand. */
+/* Gets the state of the automatics. */
 VX_API int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info);
 
 /* Ends a capture and lets the sensor find its black level. VX_INVALID_PARAMETER: it has no such function. */
@@ -1638,8 +1635,8 @@ VX_API int vx_AutoOffsetAdjustment(uint32_t handle);
 
 /* ---- Colours ---- */
 
-/* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
- * PACKED: all components in one word or byte for byte; UNPACKED: each in 16 bits. */
+/* How a pixel lies in an image memory: its components in the order of the name, from the lowest address or
+ * bit up. PACKED: all in one word, or a byte each; UNPACKED: 16 bits each. */
 enum {
     VX_CM_BGRA8_PACKED = 0,       /* 32 bits a pixel; A is 0: toolkits that take it for alpha show nothing */
     VX_CM_BGR8_PACKED = 1,        /* 24: the default */
@@ -1673,13 +1670,13 @@ enum {
     VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
 
     /* Bits of a colour mode. */
-    VX_CM_RGB_ORDER = 0x80, /* red comes first: what an RGB mode has more than its BGR mode */
+    VX_CM_RGB_ORDER = 0x80, /* red comes first: the difference between an RGB mode and its BGR mode */
     VX_CM_PLANAR = 0x2000,
     VX_CM_PACKED_TRANSFER = 0x4000, /* may be added to any mode, and changes nothing */
 };
-/* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs, and with 1545
- * or 1590 if the camera doesn't have the mode: there is no other question for that. On CMOSIS sensors another
- * depth may change the pixel clock, and with it frame rate and exposure. */
+/* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs, and with 1545 or
+ * 1590 if the camera doesn't have the mode: there is no other way to ask. Another depth may change the pixel
+ * clock, and with it frame rate and exposure. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
 /* Size of a pixel in this colour mode, in bytes. VX_FAILURE for VX_CM_UYVY_MONO_PACKED and _BAYER_PACKED. */
@@ -1697,17 +1694,17 @@ enum {
     VX_CONVERTER_JPEG = 256,   /* the camera sends compressed pictures */
     VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
-/* Chooses the converter of a colour mode. Fails when that doesn't offer it, and while a capture runs. */
+/* Chooses the converter of a colour mode. Fails if the mode doesn't offer it, and while a capture runs. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
-/* Tells the converters of a colour mode: the one in force, the default, and all. Each may be null. All is 0
- * while the pixel clock is too fast for the mode. */
+/* Gets the converters of a colour mode: the one in force, the default, and all. Each pointer may be null.
+ * Supported is 0 while the clock is too fast for the mode. */
 VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
                                 uint32_t *supported);
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBOURS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
- * mode can't be made with it. One that vx_GetColorConverter doesn't name for this mode stays until a colour
- * mode or a parameter set is set. VX_ASK asks. */
+ * mode can't be made with it. Where vx_GetColorConverter doesn't list it, it lasts until the next
+ * vx_SetColorMode or parameter set. VX_ASK asks. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1737,7 +1734,7 @@ VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 enum { VX_RGB_SRGB_D50 = 1, VX_RGB_SRGB_D65 = 2, VX_RGB_CIE = 4, VX_RGB_ECI = 8, VX_RGB_ADOBE = 16 };
 enum {
     VX_COLOR_TEMPERATURE_SET = 0,       /* kelvin */
-    VX_COLOR_TEMPERATURE_SET_MODEL = 1, /* VX_RGB_...; sets the temperature anew */
+    VX_COLOR_TEMPERATURE_SET_MODEL = 1, /* VX_RGB_...; sets the temperature again */
     VX_COLOR_TEMPERATURE_GET_MODEL_SUPPORTED = 2,
     VX_COLOR_TEMPERATURE_GET = 3, /* also what automatic white balance by temperature has found */
     VX_COLOR_TEMPERATURE_GET_MODEL = 4,
@@ -1752,14 +1749,14 @@ enum {
     VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT = 13,
     VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME = 0x8001, /* char16_t[]: a file with lines "REG= 0x5302, 0x20" */
 };
-/* Sets the colour gains so that light of a temperature looks white. Records are uint32_t if nothing else is
- * said. */
+/* Sets the colour gains so that light of a temperature looks white. Records are uint32_t unless stated
+ * otherwise. */
 VX_API int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The factors by which the conversion balances white. Each pointer may be null. */
 VX_API int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue);
-/* Always fails: vx_SetAutoParameter and vx_ColorTemperature balance white. */
+/* Always fails; use vx_SetAutoParameter or vx_ColorTemperature. */
 VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
-/* Always fails: vx_SetHardwareGain sets the colour gains. */
+/* Always fails; use vx_SetHardwareGain. */
 VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
 enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* in place of v */ };
@@ -1784,12 +1781,12 @@ enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_
 /* Sharpens the pictures, at levels 0 (off) to 9. Data is one value; for VX_EDGE_GET_RANGE three: least,
  * greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak, which VX_EDGE_GET tells as 0. VX_ASK asks. */
+/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak, which VX_EDGE_GET returns as 0. VX_ASK asks. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
-/* A curve says for red, green and blue what level becomes what; the gamma acts after it. Both go into a table
- * in the camera where that can take them, which costs the computer nothing, else into the conversion. */
+/* A curve says for red, green and blue what level becomes what; the gamma acts after it. If the camera has a
+ * table that can take them, they act there, which costs the computer nothing; else in the conversion. */
 
 enum { VX_CURVE_VALUES = 64 };
 typedef struct {
@@ -1849,7 +1846,7 @@ typedef struct {
 enum {
     VX_LUT_SET_ENABLED = 1,   /* uint32_t: 1 switches the curve on, all else off */
     VX_LUT_SET_PLACE = 2,     /* uint32_t: VX_LUT_PLACE_... */
-    VX_LUT_GET_STATE = 5,     /* VxLutState: tells whether what was set took effect */
+    VX_LUT_GET_STATE = 5,     /* VxLutState: shows whether what was set took effect */
     VX_LUT_GET_SUPPORTED = 6, /* VxLutSupport */
     VX_LUT_SET_CURVE = 16,    /* VxCurve, or VxCurvePreset for the curve in it */
     VX_LUT_GET_CURVE = 17,    /* VxCurve */
@@ -1858,7 +1855,7 @@ enum {
     VX_LUT_LOAD = 256,        /* char16_t[]: the name of an XML file with a curve */
     VX_LUT_SAVE = 257,
 };
-/* Sets, switches and places the curve. A live picture pauses when it changes its place. */
+/* Sets, switches and places the curve. Live pictures pause when the curve changes place. */
 VX_API int vx_LUT(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_GAMMA_MIN = 1, VX_GAMMA_NONE = 100, VX_GAMMA_MAX = 1000 }; /* times 100 */
@@ -1866,11 +1863,11 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
 /* The gamma, an int32_t; above 100 dark parts get brighter. Raw colour modes take one only after
  * VX_FEATURE_SET_RAW_CURVE. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. In a raw colour mode it waits for the next
- * mode that isn't. On most cameras it drops the curve of vx_LUT; vx_Gamma keeps it. */
+/* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. In a raw colour mode the gamma waits for the
+ * next mode that isn't raw. On most cameras this call drops the curve of vx_LUT; vx_Gamma keeps it. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_ASK_HARDWARE_SUPPORTED = 0x8001 };
-/* Switches the fixed gamma that some sensors have on (1) or off (0). VX_ASK asks. */
+/* Switches the fixed gamma of some sensors on (1) or off (0). VX_ASK asks. */
 VX_API int vx_SetHardwareGamma(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1883,11 +1880,11 @@ enum {
     VX_CAMERA_LUT_GET_COMBINED = 16,
     VX_CAMERA_LUT_GET_CHANNELS = 32, /* the first value of each array: 1 if the camera has that table */
 };
-/* The old form of vx_LUT, for cameras with a table. Count is VX_CURVE_VALUES. What it holds back acts after
- * VX_LUT_SET_PLACE. */
+/* The old form of vx_LUT, for cameras with a table. Count is VX_CURVE_VALUES. On most cameras the curve acts
+ * only after VX_LUT_SET_PLACE. */
 VX_API int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red, double *green,
                            double *blue);
-/* Tells a curve; with twice the count, in pieces of half the width. */
+/* Gets a curve; with twice the count, in pieces of half the width. */
 VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double *red, double *green,
                            double *blue);
 
@@ -1895,13 +1892,13 @@ VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double
 
 /* Pixels that glow or are dead are replaced in each raw frame before its conversion: those of a list, and
  * those that the adaptive correction finds. A list is uint16_t[]: a count n, then n times x and y, in pixels
- * of the whole sensor; its size is exactly (2n + 1) * 2 bytes. Lists come back sorted by row, then column.
- * What asks for a list that isn't there gets VX_FAILURE. */
+ * of the whole sensor. Pass exactly (2n + 1) * 2 bytes; before you get a list, ask for its count. Lists come
+ * back sorted by row, then column. Asking for a list that isn't there returns VX_FAILURE. */
 /* Modes of the correction by lists, and the commands that set them. */
 enum {
     VX_HOTPIXEL_OFF = 0,            /* the adaptive correction goes on */
-    VX_HOTPIXEL_BY_SENSOR = 1,      /* for sensors that correct themselves */
-    VX_HOTPIXEL_BY_CAMERA_LIST = 2, /* the factory's and the stored one; a camera that has them opens so */
+    VX_HOTPIXEL_BY_SENSOR = 1,      /* for sensors that correct by themselves */
+    VX_HOTPIXEL_BY_CAMERA_LIST = 2, /* the factory's and the stored list; a camera that has them starts so */
     VX_HOTPIXEL_BY_USER_LIST = 4,
     VX_HOTPIXEL_NOT_BY_SENSOR = 8, /* only a command */
 };
@@ -1909,8 +1906,8 @@ enum {
 enum {
     VX_ADAPTIVE_FIND_ALWAYS = 1,   /* finds pixels in every frame */
     VX_ADAPTIVE_CLUSTERS_ONCE = 2, /* also finds pixels that touch others, in further passes */
-    /* Finds such pixels in every frame. Only with VX_ADAPTIVE_FIND_ALWAYS, and without
-       VX_ADAPTIVE_CLUSTERS_ONCE. */
+    /* Finds such pixels in every frame. Needs VX_ADAPTIVE_FIND_ALWAYS, and excludes
+     * VX_ADAPTIVE_CLUSTERS_ONCE. */
     VX_ADAPTIVE_CLUSTERS_ALWAYS = 4,
 };
 /* Counts and settings are uint32_t. CHECK takes no record, and succeeds if the list is there. */
@@ -1922,7 +1919,7 @@ enum {
     VX_HOTPIXEL_CHECK_USER_LIST = 0x8100,
     VX_HOTPIXEL_GET_USER_COUNT = 0x8101,
     VX_HOTPIXEL_GET_USER_LIST = 0x8102,
-    VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty one takes it away */
+    VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty list removes it */
     VX_HOTPIXEL_SAVE_USER_LIST = 0x8104, /* char[]: the name of a file */
     VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* saved with the same kind of sensor; a failure leaves no list */
     VX_HOTPIXEL_SAVE_USER_LIST_WIDE = 0x8111, /* char16_t[] */
@@ -1954,20 +1951,20 @@ enum {
     VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
     VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
     VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; finds pixels and clusters in the next frame */
-    /* What the adaptive correction has found. Its lists are uint32_t[], and count in the raw frame, not on
+    /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame, not on
      * the sensor. */
     VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
     VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
     VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
     VX_HOTPIXEL_GET_CLUSTER_LIST = 0x8129,
 };
-/* All about hot pixels, also while frames run. A mode whose list isn't there fails, and switches the other
- * list off. A sensor with a correction of its own uses it from the opening on, beside every mode,
- * until VX_HOTPIXEL_NOT_BY_SENSOR. */
+/* All about hot pixels, even while frames run. A mode whose list isn't there fails, and switches the other
+ * list off. A sensor that corrects by itself does so from the start and in every mode, until
+ * VX_HOTPIXEL_NOT_BY_SENSOR. */
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_BAD_PIXELS_ASK_THRESHOLD = 0x8001, VX_BAD_PIXELS_ASK_RESERVED = 0x8002 /* always 0 */ };
-/* The old form of the modes, which may be joined; VX_ASK asks. The threshold is for VX_HOTPIXEL_BY_SENSOR. */
+/* The modes' old form; they may be combined. VX_ASK asks. The threshold is for VX_HOTPIXEL_BY_SENSOR. */
 VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
 enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_ASK_COUNT = 3 /* -1: there is no list */ };
 /* Sets the user's list. Gets the user's list or, if there is none, the camera's. */
@@ -1982,9 +1979,9 @@ VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 /* ---- The noise of the columns ---- */
 
 enum {
-    /* Measures it at every pixel clock, which takes up to a minute, and stores it in the camera, which
-     * corrects it from then on. The camera has to look at an evenly lit white surface, and is left with its
-     * defaults; after a failure, with its settings. Refused while the sequencer runs or is configured. With a
+    /* First point the camera at an evenly lit white surface. Measures the noise at every pixel clock, in up
+     * to a minute; the camera stores it, and corrects it from then on. Afterwards all settings are the
+     * defaults; after a failure, those from before. Refused while the sequencer runs or is configured. With a
      * uint32_t VX_NOISE_FORCED the result can only be replaced by another such call. */
     VX_NOISE_CALIBRATE = 1,
     VX_NOISE_HAS_TABLE = 2, /* uint32_t */
@@ -1992,8 +1989,8 @@ enum {
 };
 enum { VX_NOISE_FORCED = 0x4E504646 };
 /* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: a fixed pattern of noise.
- * PYTHON sensors can be calibrated anew. CMOSIS sensors were calibrated in the factory, but open uncorrected:
- * VX_FEATURE_SET_NOISE_CORRECTION switches it on. */
+ * PYTHON sensors can be calibrated again. CMOSIS sensors were calibrated in the factory, but open
+ * uncorrected: VX_FEATURE_SET_NOISE_CORRECTION switches the correction on. */
 VX_API int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Conversion of stored raw images ---- */
@@ -2011,26 +2008,26 @@ typedef struct {
 } VxConversion;
 /* Converts an image memory that holds the sensor's own samples, of any depth, into another one or into
  * itself. Samples that you have written yourself must have the depth of the raw picture that the memory held
- * before; brighter ones become white. If it held none, the new colour mode tells their depth: 10 bits for the
- * 10-bit unpacked modes, 12 for all others of more than 8 bits, else 8. So take a raw picture into the memory
- * before you fill it with 12-bit samples for VX_CM_BGR8_PACKED, say. Raw pictures from files must have been
- * taken without mirroring. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve and the gamma
- * that are set. The settings stay for the live pictures. */
+ * before; brighter ones become white. If it held none, the new colour mode decides their depth: 10 bits for
+ * the 10-bit unpacked modes, 12 for all others of more than 8 bits, else 8. So take a raw picture into the
+ * memory before you fill it with 12-bit samples for VX_CM_BGR8_PACKED, say. Raw pictures from files must have
+ * been taken without mirroring. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve and the
+ * gamma that are set. After a conversion live pictures have its settings, too, except for the colour mode. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
-/* Prepares vx_ConvertImage, apart from the live pictures. Bayer mode is one of VX_BAYER_..., gamma is times
+/* Prepares vx_ConvertImage, and leaves live pictures alone. Bayer mode is one of VX_BAYER_..., gamma is times
  * 100, white_balance the gains of red, green and blue or null. */
 VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
                               uint32_t color_mode, uint32_t gamma, const double *white_balance);
-/* Converts such samples as vx_Convert takes, in the way that vx_SetConvertParam has prepared, into an image
- * memory with the bits of the prepared colour mode. Where *target is null, it makes that memory. */
+/* Converts the samples that vx_Convert takes, as vx_SetConvertParam has prepared; call that first. The target
+ * needs the bits of the prepared colour mode; if *target is null, it is allocated. */
 VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target,
                            int32_t *target_id);
 
 /* ---- Test images and high dynamic range ---- */
 
 /* The test images, one bit each. Every camera has only some, and draws them in its own way. A wedge gets
- * brighter and brighter, and may begin anew; stripes and bars repeat. */
+ * brighter and brighter, and may start again; stripes and bars repeat. */
 enum {
     VX_TEST_IMAGE_WHITE = 0x1,
     VX_TEST_IMAGE_BLACK = 0x2,
@@ -2050,8 +2047,8 @@ enum {
     VX_TEST_IMAGE_GREY = 0x20000,   /* as bright as the value says, like the red, green and blue ones */
     VX_TEST_IMAGE_HORIZONTAL_BARS = 0x40000,
     VX_TEST_IMAGE_VERTICAL_BARS = 0x80000,
-    VX_TEST_IMAGE_LINE = 0x100000,   /* one bright line, which the value counts from the top */
-    VX_TEST_IMAGE_COLUMN = 0x200000, /* one bright column, which the value counts from the left */
+    VX_TEST_IMAGE_LINE = 0x100000,   /* one bright line; the value is its place from the top */
+    VX_TEST_IMAGE_COLUMN = 0x200000, /* one bright column; the value is its place from the left */
     VX_TEST_IMAGE_BOARD_2 = 0x400000,
     VX_TEST_IMAGE_BOARD_3 = 0x800000,
     VX_TEST_IMAGE_RED = 0x1000000,
@@ -2065,10 +2062,10 @@ enum {
 #define VX_TEST_IMAGE_CHESSBOARD 0x80000000u /* too large for a name in an enum of C */
 /* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
 VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
-/* Tells the test images that the camera has, one bit each. */
+/* Gets the test images that the camera has, one bit each. */
 VX_API int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
-/* Tells the values that vx_SetSensorTestImage takes with a test image. For one that takes none some sensors
- * answer 0 and 0, others an error. */
+/* Gets the values that vx_SetSensorTestImage takes with a test image. If it takes none, some sensors answer 0
+ * and 0, others an error. */
 VX_API int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_SetTestImage(uint32_t handle, uint32_t value);
@@ -2089,16 +2086,16 @@ typedef struct {
     VxKneePoint defaults[10];
     uint8_t reserved[40];
 } VxKneePointInfo;
-/* Switches the knee points on (1) or off (0). On colour PYTHON sensors they only go on in a raw colour mode;
- * another one may follow. */
+/* Switches the knee points on (1) or off (0). Colour PYTHON sensors take 1 only in a raw colour mode, which
+ * you can leave again. */
 VX_API int vx_EnableHdr(uint32_t handle, uint32_t on);
-/* Tells how the sensor widens its dynamic range: 1 by knee points, 0 not at all. */
+/* Gets how the sensor widens its dynamic range: 1 by knee points, 0 not at all. */
 VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode);
-/* Tells number, limits and defaults of the knee points. */
+/* Gets number, limits and defaults of the knee points. */
 VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
-/* Tells the knee points that are set. */
+/* Gets the knee points that are set. */
 VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
-/* Sets the knee points. Those outside the limits, which may follow the exposure, are brought to them. */
+/* Sets the knee points. Points beyond a limit are moved to it. The exposure may shift the limits. */
 VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Sharpness and focus ---- */
@@ -2115,7 +2112,7 @@ enum { VX_MEASURE_AREAS = 5, VX_MEASURE_MIDDLE_AND_CORNERS = 1 };
 typedef struct {
     uint32_t index;    /* of the area, below VX_MEASURE_AREAS */
     int32_t sharpness; /* rounded down */
-    VxRect area;       /* counts as the image area does, and lies in it; without width or height it is off */
+    VxRect area;       /* inside the image area, with the same origin; without width or height it is off */
 } VxMeasureArea;
 typedef struct {
     uint32_t index;
@@ -2126,13 +2123,13 @@ typedef struct {
 
 enum {
     VX_MEASURE_SET_AREA = 1,      /* either record */
-    VX_MEASURE_GET_SHARPNESS = 2, /* either record; tells the area, too. An area that is off has 0 */
+    VX_MEASURE_GET_SHARPNESS = 2, /* either record; fills in the area, too. An area that is off has 0 */
     /* uint32_t: VX_MEASURE_MIDDLE_AND_CORNERS. Of three by three cells, area 0 becomes the middle one with a
      * pixel around it, 1 and 2 the upper corners, 3 and 4 the lower ones. */
     VX_MEASURE_ARRANGE_AREAS = 3,
     VX_MEASURE_SET_MEASURE = 4, /* uint32_t: VX_SHARPNESS_...; at first VX_SHARPNESS_EDGES */
 };
-/* Tells how sharp parts of an image are, in every colour mode but JPEG. The image has to fit the camera's
+/* Measures how sharp parts of an image are, in every colour mode but JPEG. The image has to fit the camera's
  * colour mode and image area. Another image area switches all areas off. */
 VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -2152,7 +2149,7 @@ enum {
     VX_FOCUS_CALLBACK = 0x1000,
 };
 
-/* Kinds of a single search, with the pictures that they measure in a range of 1000 places. */
+/* Kinds of a single search, and how many pictures each measures in a range of 1000 places. */
 enum {
     VX_SEARCH_GOLDEN_RATIO = 1,  /* 12; for a scene with one peak */
     VX_SEARCH_HILL_CLIMBING = 2, /* 10 to 34; takes the first peak */
@@ -2174,7 +2171,7 @@ enum { VX_FOCUS_PRESET_MIDDLE = 1 }; /* a fifteenth of the image's width and hei
 
 typedef struct {
     uint32_t number; /* 0 */
-    VxRect rect;     /* inside the image's area, and counted like it; all zero: none */
+    VxRect rect;     /* inside the image area, with the same origin; all zero: none */
     uint32_t weight; /* 66 */
 } VxFocusArea;
 
@@ -2182,8 +2179,7 @@ typedef struct {
     int32_t min, max; /* of the places that are tried; -1: the limit of the lens */
 } VxFocusLimits;
 
-/* Gets each sharpness that a single search measures, times 1000, on the thread that delivers pictures. Null:
- * none. */
+/* Gets each sharpness of a single search, times 1000, on the thread that delivers pictures. Null: none. */
 typedef struct {
     void (*function)(uint32_t place, int32_t sharpness, void *context);
     void *context;
@@ -2199,7 +2195,7 @@ enum {
     VX_FOCUS_GET_PLACE_MIN = 9,
     VX_FOCUS_GET_PLACE_MAX = 10,
     VX_FOCUS_GET_PLACE_STEP = 11,
-    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module VX_FOCUS_STOP has to come first. */
+    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module, use VX_FOCUS_STOP first. */
     VX_FOCUS_START_ONCE = 15,
     VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
     VX_FOCUS_GET_MEASURE_SUPPORTED = 35, /* VX_SHARPNESS_..., of a single search */
@@ -2212,7 +2208,7 @@ enum {
     VX_FOCUS_GET_SEARCH_DEFAULT = 42,
     VX_FOCUS_GET_AREA_COUNT = 43,
     /* VxFocusArea. A change of the image's area replaces it by VX_FOCUS_PRESET_MIDDLE, and stops a single
-     * search; VX_AOI_MOVE only takes it along. */
+     * search; VX_AOI_MOVE only moves it along. */
     VX_FOCUS_SET_AREA = 44,
     VX_FOCUS_GET_AREA = 45,
     VX_FOCUS_GET_AREA_SIZE_MIN = 47, /* VxPair */
@@ -2232,7 +2228,7 @@ enum {
     VX_FOCUS_SET_WINDOW = 17, /* VxRect, in 255ths of the picture */
     VX_FOCUS_GET_WINDOW = 18,
     VX_FOCUS_GET_WINDOW_DEFAULT = 19,
-    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, as all limits of the window */
+    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, like all limits of the window */
     VX_FOCUS_GET_WINDOW_POSITION_MAX = 21,
     VX_FOCUS_GET_WINDOW_POSITION_STEP = 22,
     VX_FOCUS_GET_WINDOW_SIZE_MIN = 23,
@@ -2242,23 +2238,23 @@ enum {
     VX_FOCUS_GET_ZONES = 27,
     VX_FOCUS_GET_ZONE_COUNT = 28,
     VX_FOCUS_GET_ZONES_DEFAULT = 29,
-    VX_FOCUS_HAS_SINGLE_SEARCH = 33, /* the FCB-MA130 tells here whether its window is free */
+    VX_FOCUS_HAS_SINGLE_SEARCH = 33, /* the FCB-MA130 answers whether its window is free */
 
-    /* Of the MCB1172. It tells the place 0 until one is set. */
+    /* MCB1172 only. It returns the place 0 until one is set. */
     VX_FOCUS_GET_DISTANCE = 6,  /* int32_t: 100, 500 or 20000 from near to far; -1: unknown */
     VX_FOCUS_ENABLE_FACES = 12, /* no record: faces count for the focus */
     VX_FOCUS_DISABLE_FACES = 13,
     VX_FOCUS_GET_FACES = 14,
-    /* Of the FCB-MA130. Its window has one size and counts for stills. */
+    /* FCB-MA130 only. Its window has one size, and only stills use it. */
     VX_FOCUS_SET_WINDOW_PRESET = 30, /* 0: the middle; 1 to 8: a corner; 16 to 128: an edge */
     VX_FOCUS_GET_WINDOW_PRESET = 31,
     VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
     VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 places */
-    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the questions 18, 20, 21 */
+    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the commands 18, 20 and 21 */
 };
-/* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
- * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. They
- * wait during a test image and while a sequencer runs. */
+/* The focus of a camera's liquid lens, with a uint32_t unless stated otherwise. First set an area: a search
+ * and continuous focus need one. Only one of them runs at a time, and only while pictures come. They wait
+ * during a test image and while a sequencer runs. */
 VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Functions of some cameras ---- */
@@ -2288,8 +2284,8 @@ enum {
     VX_FEATURE_GET_LOG_GAIN = 20,
     VX_FEATURE_SET_LOG_GAIN = 21,
 
-    /* A triggered exposure that is made of several windows. The trigger has to be set first, and stays until
-     * the windows are off. */
+    /* A triggered exposure that is made of several windows. Set a trigger first; it can't be switched off
+     * before the windows. */
     VX_FEATURE_GET_WINDOW_LIMITS = 71, /* VxWindowLimits */
     VX_FEATURE_GET_WINDOWS = 72,       /* VxExposureWindow[64], up to the first with a 0 */
     VX_FEATURE_SET_WINDOWS = 73,
@@ -2299,7 +2295,7 @@ enum {
     VX_FEATURE_SET_WINDOW_MODE = 76,
 
     /* Of a board with two sensors side by side. */
-    VX_FEATURE_SET_TWIN_OUTPUT = 77,        /* 0 to 4, which the board understands itself */
+    VX_FEATURE_SET_TWIN_OUTPUT = 77,        /* 0 to 4, as the board defines them */
     VX_FEATURE_SELECT_TWIN = 103,           /* whose registers are reached: 0 both, 1, 2 */
     VX_FEATURE_GET_TWIN_BLACK_LEVELS = 111, /* added to the offset; the first sensor's in the lower 16 bits */
     VX_FEATURE_SET_TWIN_BLACK_LEVELS = 112, /* the camera keeps them without power */
@@ -2310,14 +2306,14 @@ enum {
     VX_FEATURE_SET_ANALOG_OPTION = 96, /* 1: the other analogue set-up of an EV76C570 */
 
     /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
-     * may come from two places on the sensor. The picture may have up to 8000 lines, and on PYTHON sensors it
-     * has them at once. Set area and exposure again afterwards. */
+     * may come from two places on the sensor. The picture may have up to 8000 lines; PYTHON sensors start
+     * with them. Set area, frame rate and exposure again after switching it on or off. */
     VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
-    /* 0 off, 1 at the camera's own pace, above: by triggers. A trigger mode needs VX_TRIGGER_LIVE for it, and
-     * is only left for one that the present mode goes with. 3 and 4 take the first I/O line as their input, 5
-     * and 6 the second. */
+    /* 0 off, 1 at the camera's own pace, 2 to 6 by triggers: 3 and 4 from the first I/O line, 5 and 6 from
+     * the second. A trigger that is set needs VX_TRIGGER_LIVE. vx_SetExternalTrigger then refuses what this
+     * mode can't use. */
     VX_FEATURE_SET_PARTIAL_READOUT = 24,
     VX_FEATURE_GET_PARTIAL_POSITION_DEFAULT = 25,
     VX_FEATURE_GET_PARTIAL_POSITION_RANGE = 26, /* VxIntegerRange */
@@ -2350,7 +2346,7 @@ enum {
     VX_FEATURE_SET_NOISE_TABLE_IN_USE = 105, /* 1: that of the calibration; kept without power */
     VX_FEATURE_GET_NOISE_TABLE_IN_USE = 106,
     VX_FEATURE_RESET_NOISE_CORRECTION = 110, /* switches it on, and answers 1 */
-    VX_FEATURE_READ_NOISE_TABLE = 0x8000,    /* of the factory: 8192 bytes are its second, others its first */
+    VX_FEATURE_READ_NOISE_TABLE = 0x8000,    /* the factory's: with 8192 bytes its second, else its first */
     VX_FEATURE_WRITE_NOISE_TABLE = 0x8001,
     VX_FEATURE_CLEAR_NOISE_TABLES = 0x8002, /* no record */
 
@@ -2379,7 +2375,7 @@ enum {
     VX_FEATURE_SET_MOVIE_PATH = 8, /* 1: the MCB1172 makes formats up to 1632 x 1224 on its faster path */
     VX_FEATURE_GET_MOVIE_PATH = 9,
     VX_FEATURE_GET_MOVIE_PATH_DEFAULT = 10,
-    VX_FEATURE_SET_OUTPUT_SWITCH = 78, /* 0 or 1, which the FCB-MA130 understands itself */
+    VX_FEATURE_SET_OUTPUT_SWITCH = 78, /* 0 or 1, as the FCB-MA130 defines them */
     VX_FEATURE_GET_OUTPUT_SWITCH = 79,
     VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT = 80,
     VX_FEATURE_GET_MODULE_TIME = 0x8006, /* char[16] or more: date and time, as in "20130621-140509" */
@@ -2388,7 +2384,7 @@ enum {
     VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its lines, unless its readout needs more */
     VX_FEATURE_SET_FIXED_FRAME = 116,
 
-    /* Options of the board and its link to the sensor, which it understands itself. */
+    /* Options of the board and its link to the sensor, as the board defines them. */
     VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED = 81,
     VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT = 36,
     VX_FEATURE_GET_CAPTURE_OPTION = 37, /* 0, or the one that is supported */
@@ -2409,8 +2405,8 @@ enum {
     VX_FEATURE_GET_I2C_COMMAND = 98, /* its record of 22 bytes */
     VX_FEATURE_SET_I2C_COMMAND = 99,
 
-    /* These take a device id with VX_BY_DEVICE_ID in place of the handle. Switching needs a closed camera,
-     * which then starts anew, and the setting ImageMemoryCompatibilityMode. */
+    /* These take a device id with VX_BY_DEVICE_ID in place of the handle. Switching needs the setting
+     * ImageMemoryCompatibilityMode and a closed camera, which then restarts. */
     VX_FEATURE_GET_MEMORY_MODE = 90, /* 1: images go through a memory in the camera */
     VX_FEATURE_SET_MEMORY_MODE = 91,
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* 1: the memory mode can be switched */
@@ -2465,7 +2461,7 @@ enum {
     VX_EFFECT_NEGATIVE = 3,
     VX_EFFECT_CROSSHAIRS = 4
 };
-/* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack
+/* Functions of board and sensor by number, with a uint32_t unless stated otherwise. Many cameras lack
  * most. */
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -2495,7 +2491,7 @@ VX_API int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, ui
 enum { VX_FACE_ANGLE_UNKNOWN = -1 };
 typedef struct {
     int32_t x, y;          /* of its middle, in a picture of VX_FACE_GET_WIDTH and _HEIGHT */
-    int32_t width, height; /* the MCB1172 tells only the height */
+    int32_t width, height; /* the MCB1172 gives only the height */
     int32_t angle;         /* 0, 90 or 270 degrees */
     uint32_t posture;
     VxTime time; /* when it was seen */
@@ -2517,7 +2513,7 @@ enum {
     VX_FACE_GET_COUNT = 11,
     VX_FACE_GET_WIDTH = 21,
     VX_FACE_GET_HEIGHT = 22,
-    VX_FACE_SET_ANGLE = 3, /* at which they are looked for: 0, 90 or 270 */
+    VX_FACE_SET_ANGLE = 3, /* at which faces are looked for: 0, 90 or 270 */
     VX_FACE_GET_ANGLE = 4,
     VX_FACE_ENABLE_ANY_POSTURE = 5,
     VX_FACE_DISABLE_ANY_POSTURE = 6,
@@ -2526,12 +2522,12 @@ enum {
     VX_FACE_RELEASE = 13,
     VX_FACE_GET_HELD = 20,
     VX_FACE_GET_MOST_MAX = 14,
-    VX_FACE_SET_MOST = 15, /* that are told; on the MCB1172 0 sets no limit */
+    VX_FACE_SET_MOST = 15, /* that are listed; on the MCB1172 0 sets no limit */
     VX_FACE_GET_MOST = 16,
     VX_FACE_SET_SIZE = 17, /* a measure of the module's own: even, up to 30 */
     VX_FACE_GET_SIZE = 18,
 };
-/* A camera module finds faces in its live pictures. With a uint32_t if nothing else is said. */
+/* A camera module finds faces in its live pictures. With a uint32_t unless stated otherwise. */
 VX_API int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -2545,31 +2541,31 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 
 /* ---- All settings at once ---- */
 
-/* Brings back the settings that a camera has by default. Image memories, events, callbacks, the display mode
- * with its overlay, lists of hot pixels, what vx_SetConvertParam has prepared and the power profile stay. The
- * sequencer is switched off and keeps its sets. A live picture goes on. A camera behind the Talvo SDK loads
- * its own defaults, and the colour mode follows them. */
+/* Restores the default settings, except for image memories, events, callbacks, the display mode with its
+ * overlay, lists of hot pixels, the power profile and what vx_SetConvertParam has prepared. The sequencer is
+ * switched off and keeps its sets. A live picture goes on. A camera behind the Talvo SDK loads its own
+ * defaults, and the colour mode follows them. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name is that of an INI file, or "/cam/set1" or "/cam/set2" for
- * the two sets that a camera keeps; without one it fails. These have no room for the tuning of automatics and
- * liquid lenses, nor for most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA has. Test images, the curve,
- * vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set. For a camera
- * behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They give back the sensor's
- * settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
+ * the two sets that a camera keeps; without one it fails. These two leave out most tuning of automatics, that
+ * of liquid lenses and most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA keeps them. Test images, the
+ * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set. For a
+ * camera behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They restore the
+ * sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads a parameter set. A setting that the set doesn't name gets its default; or stays, if "Settings
  * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped,
  * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
- * can't be had or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
+ * can't be read or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
  * read switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a
- * single picture ends. A file that the Talvo SDK refuses may have been taken in part. */
+ * single picture ends. A file that the Talvo SDK refuses may have been applied in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {
     VX_PARAMETERS_LOAD_FROM_CAMERA = 1,
     VX_PARAMETERS_LOAD_FILE = 2,      /* the parameter is its name, in UTF-16 */
-    VX_PARAMETERS_SAVE_TO_CAMERA = 3, /* as "/cam/set1", but it takes the room of "/cam/set2", too */
+    VX_PARAMETERS_SAVE_TO_CAMERA = 3, /* as "/cam/set1", but also takes up the room of "/cam/set2" */
     VX_PARAMETERS_SAVE_FILE = 4,
     VX_PARAMETERS_GET_COUNT = 5,        /* uint32_t: of the sets that these commands keep in the camera */
     VX_PARAMETERS_HAS_CAMERA_SET = 6,   /* uint32_t: 1 if there is one */
@@ -2580,8 +2576,8 @@ enum {
 VX_API int vx_ParameterSet(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Memories of the camera ---- */
-/* Memories that need no power: 64 bytes for the user, in some cameras a persistent memory of 65535
- * bytes, and a configuration block of 512. In standby only the persistent memory can be written. */
+/* Memories that keep their data without power: 64 bytes for the user, in some cameras a persistent memory of
+ * 65535 bytes, and a configuration block of 512. In standby only the persistent memory can be written. */
 
 enum { VX_MEMORY_USER = 1, VX_MEMORY_PERSISTENT = 2 };
 typedef struct {
@@ -2601,7 +2597,7 @@ enum {
 /* Reads and writes the user's bytes and the persistent memory. */
 VX_API int vx_Memory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Guards the configuration block against slips. In USB cameras it holds the stored parameter set. */
+/* Guards the configuration block against mistakes; in USB cameras that holds the stored parameter set. */
 enum { VX_CONFIGURATION_BLOCK_KEY = 0x43464742 };
 typedef struct {
     uint32_t offset, count;
@@ -2620,12 +2616,12 @@ enum {
     VX_PERSISTENT_WRITE_CONFIGURATION = 8,
     VX_PERSISTENT_GET_CONFIGURATION_SIZE = 9,
 };
-/* Reads and writes all three memories. Records are VxPersistentAccess, but for sizes: uint32_t. Cameras
- * behind the Talvo SDK have the persistent memory alone, in a size of their own. */
+/* Reads and writes all three memories. Records are VxPersistentAccess; for sizes, uint32_t. Cameras behind
+ * the Talvo SDK have only the persistent memory, in a size of their own. */
 VX_API int vx_PersistentMemory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_EEPROM_USER = 1, VX_EEPROM_CONFIGURATION = 2 /* needs the key */ };
-/* Reads the user's bytes or the configuration block; in USB cameras also the EEPROM behind that. */
+/* Reads the user's bytes or the configuration block; in USB cameras also the EEPROM after that. */
 VX_API int vx_ReadEEPROMEx(uint32_t handle, uint32_t area, int32_t address, void *buffer, int32_t count,
                            uint32_t key);
 /* Writes what vx_ReadEEPROMEx reads. */
@@ -2640,7 +2636,7 @@ VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uin
 
 /* ---- Events ---- */
 /* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
- * (vx_EnableMessage), or both. vx_Event waits without a descriptor; vx_GetError knows nothing of its
+ * (vx_EnableMessage), or both. vx_Event waits without a descriptor; vx_GetError doesn't report its
  * failures. */
 
 enum {
@@ -2661,15 +2657,15 @@ enum {
     VX_EVENT_NOTICE = 20,          /* a notice of the driver, which it sends only while somebody listens */
     VX_EVENT_PICTURE_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
     VX_EVENT_FRAME_SKIPPED = 26,   /* more frames wait than vx_CaptureConfiguration allows */
-    /* Events of all cameras, which only vx_Event knows, and which need no handle. The numbers 129 to 131 tell
-     * them of USB cameras alone, 133 to 135 of network cameras and 137 to 139 of watched ones. */
+    /* Events of all cameras. Only vx_Event takes them, without a handle. The numbers 129 to 131 mean the same
+     * of USB cameras alone, 133 to 135 of network cameras and 137 to 139 of watched ones. */
     VX_EVENT_ANY_CAME = 4097, /* a camera was plugged in; an open handle has it back with VX_EVENT_RETURNED */
     VX_EVENT_ANY_WENT = 4098, /* a camera was unplugged */
     VX_EVENT_ANY_CHANGED = 4099, /* a camera was plugged in or unplugged */
 };
 
-/* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
- * itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
+/* Sets the application's eventfd when the event with this id happens. Call vx_EnableEvent to begin. Pass the
+ * descriptor itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
 VX_API int vx_InitEvent(uint32_t handle, void *event, uint32_t id);
 /* From now on the event with this id is set when it happens. */
 VX_API int vx_EnableEvent(uint32_t handle, uint32_t id);
@@ -2700,8 +2696,8 @@ enum {
     VX_MESSAGE_ANY_CAME = 4097,
     VX_MESSAGE_ANY_WENT = 4098,
 };
-/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of happening: its data are
- * 0x500, the kind and the handle. Null ends it. */
+/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of event: its data are 0x500,
+ * the kind and the handle. Null ends it. */
 VX_API int vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
 
 enum {
@@ -2732,8 +2728,8 @@ typedef struct {
     uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
     uint32_t count;   /* out: how often it was set since the last wait */
 } VxEventWaitMany;
-/* Events that live in the library, for applications that only want to wait. They are created disabled, and
- * only enabled ones are set. */
+/* Events that live in the library, for applications that only want to wait. Enable them after VX_EVENT_INIT:
+ * until then, nothing that happens sets them. */
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {
@@ -2754,40 +2750,40 @@ enum {
     VX_CALLBACK_REMOVE = 2,   /* uint32_t: its id */
 };
 /* Calls a function of the application for each frame before it is converted, from a thread of the library;
- * the frame waits for it. The function must not wait for other calls on the same camera, and its own may be
- * refused (VX_ACCESS_DENIED) while another runs. Its thread blocks signals. One function at a time. */
+ * the frame waits for it. The function must not wait for other calls on the same camera; calls that it makes
+ * may be refused (VX_ACCESS_DENIED) while another runs. Its thread blocks signals. One function at a time. */
 VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
 /* ---- The serial port ---- */
 /* Its camera need not be open: it is named by device id and identifier, as in VxCamera. Status may be null;
  * it gets a word of the driver's own. */
 
-/* Tells the number of the port. USB 2 cameras have none. */
+/* Gets the number of the port. USB 2 cameras have none. */
 VX_API int vx_GetComportNumber(uint32_t handle, uint32_t *number);
 
 enum { VX_COMPORT_NUMBER = 1 };
 typedef struct {
     uint32_t flags;      /* VX_COMPORT_NUMBER: the camera keeps the number */
-    uint16_t number;     /* less 100 */
+    uint16_t number;     /* of the port, minus 100 */
     uint8_t further[74]; /* of the driver's own */
 } VxComportConfig;
 /* Sets the port up. */
 VX_API int vx_SetComportConfig(uint32_t device_id, const uint8_t identifier[16], uint16_t port,
                                const VxComportConfig *config, int32_t size, uint32_t *status);
-/* Sends bytes. After a failure the first of them may have gone out. */
+/* Sends bytes. After a failure the first of them may have been sent. */
 VX_API int vx_ComportWrite(int32_t device_id, const uint8_t identifier[16], uint16_t port, const void *data,
                            uint32_t size, uint32_t *status);
 
 /* ---- Bus and network ---- */
-/* A camera that is named by "device" need not be open: that is its device id with VX_BY_DEVICE_ID. An adapter
- * is named by its index, as in VxAdapter. No record has more than 64 KiB. */
+/* "device" is a device id with VX_BY_DEVICE_ID; the camera need not be open. An adapter is named by its
+ * index, as in VxAdapter. No record has more than 64 KiB. */
 
 /* Returns the speed of the camera's link in Mbit/s. Handle 0: 0 when the computer has a USB 2 controller,
  * else VX_FAILURE. */
 VX_API int vx_GetBusSpeed(uint32_t handle);
 /* Returns the MiB a second that the camera sends. */
 VX_API int vx_GetUsedBandwidth(uint32_t handle);
-/* A camera, by handle or as a device, leaves its bus and comes back. The mode is the driver's own. */
+/* Makes a camera, by handle or as a device, leave its bus and come back. The mode is the driver's own. */
 VX_API int vx_Renumerate(uint32_t handle, uint32_t mode);
 
 enum { VX_READ = 0, VX_WRITE = 1 }; /* directions */
@@ -2822,12 +2818,11 @@ enum {
     VX_ADAPTER_GET_LIST = 4,       /* VxAdapter[16] */
     VX_ADAPTER_GET_LINK = 5,       /* VxAdapterLink */
     VX_ADAPTER_SET_SWITCH = 6,     /* uint8_t: 0 or 1; only by MAC */
-    VX_ADAPTER_RAW = 0x10000,      /* to 1450 bytes of the driver's own, in both directions */
+    VX_ADAPTER_RAW = 0x10000,      /* up to 1450 bytes of the driver's own, in both directions */
     VX_ADAPTER_SET_DHCP = 0x10001, /* uint32_t */
     VX_ADAPTER_SET_WORD = 0x10002, /* uint32_t of the driver's own */
 };
-/* Configures a network adapter of the computer. Commands that get go with VX_READ, those that set with
- * VX_WRITE. */
+/* Configures a network adapter of the computer: GET commands with VX_READ, SET commands with VX_WRITE. */
 VX_API int vx_AccessAdapterCfg(uint32_t adapter, uint32_t direction, uint32_t command, void *parameter,
                                uint32_t size);
 /* Configures the network adapter with this MAC address. */
@@ -2839,17 +2834,17 @@ VX_API int vx_SetAutoCfgIpSetup(uint32_t adapter, const VxIpRange *range, int32_
 VX_API int vx_SetPacketFilter(uint32_t adapter, uint32_t filter);
 /* The old form of VX_ADAPTER_SET_DHCP. */
 VX_API int vx_SetDHCP_Status(const VxMac *mac, uint32_t status);
-/* The driver reads the adapters' addresses anew. */
+/* Makes the driver read the adapters' addresses again. */
 VX_API int vx_FetchTCPIP_Setup(void);
 
 enum {
-    VX_DEVICE_GET_INFO = 0,      /* VxDeviceInfo, as the driver tells it */
+    VX_DEVICE_GET_INFO = 0,      /* VxDeviceInfo, from the driver */
     VX_DEVICE_SET_IP = 1,        /* VxIpSetup: the persistent one; address 0: none */
-    VX_DEVICE_SET_FIRMWARE = 2,  /* to 4096 bytes: the path of the file that the camera starts with */
+    VX_DEVICE_SET_FIRMWARE = 2,  /* up to 4096 bytes: the path of the file that the camera starts with */
     VX_DEVICE_SET_CAMERA_ID = 3, /* uint8_t: 1 to 254 */
-    VX_DEVICE_RAW = 0x10000,     /* to 1450 bytes of the camera's own, in both directions */
-    /* uint32_t, in both directions: bits 0 and 2 are the sensor's supplies, bit 1 its reset. The camera is an
-     * open one: VX_BY_DEVICE_ID | VX_BY_HANDLE | (1000 + handle). */
+    VX_DEVICE_RAW = 0x10000,     /* up to 1450 bytes of the camera's own, in both directions */
+    /* uint32_t, in both directions: bits 0 and 2 are the sensor's supplies, bit 1 its reset. Open the camera;
+     * device is VX_BY_DEVICE_ID | VX_BY_HANDLE | (1000 + handle). */
     VX_DEVICE_MODE = 0x10001,
 };
 /* Configures a network camera; directions as with adapters. */
@@ -2887,14 +2882,14 @@ VX_API int vxs_IpConfig(int32_t device_id, const VxMac *mac, uint32_t command, v
 enum {
     VX_BOOT_BOOST_ENABLE = 0x10001,
     VX_BOOT_BOOST_DISABLE = 0x10011,
-    /* Alone, or joined to VX_BOOT_BOOST_ENABLE or _DISABLE: waits until no camera is open or on its way to
-     * the other state, but for 60 seconds at most, or as many as a uint32_t in its record says. */
+    /* Alone, or combined with VX_BOOT_BOOST_ENABLE or _DISABLE: waits until no camera is open or still
+     * switching, for at most 60 seconds, or as many as a uint32_t record says. */
     VX_BOOT_BOOST_WAIT = 0x10100,
-    VX_BOOT_BOOST_SET_LIST = 0x10100005, /* uint32_t: the bytes that follow, which are the driver's own */
+    VX_BOOT_BOOST_SET_LIST = 0x10100005, /* uint32_t: how many bytes of the driver's own follow */
     VX_BOOT_BOOST_GET_LIST = 0x30100021,
 };
 enum { VX_CAMERA_BOOST_WANTED = 0x100, VX_CAMERA_BOOSTED = 0x600 }; /* in the status of a VxCamera */
-/* Keeps network cameras started, so that they open faster. The handle is not looked at. */
+/* Keeps network cameras started, so that they open faster. The handle is ignored. */
 VX_API int vx_BootBoost(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- One camera, many computers ---- */
@@ -2909,23 +2904,23 @@ enum {
     VX_DAMAGED_SHOW_OLDER = 4,
 };
 typedef struct {
-    uint32_t address, group; /* of the camera, and to which it sends */
+    uint32_t address, group; /* the camera's address, and the group that it sends to */
     uint32_t camera_id;      /* that it has on this computer */
     uint32_t mode;           /* VX_DAMAGED_... */
 } VxMulticastCamera;
 enum {
-    /* Watching the cameras of other computers; the handle is not looked at. */
-    VX_MULTICAST_START = 0x2001,       /* no record. VX_NOT_SUPPORTED unless it is allowed */
+    /* Watching the cameras of other computers; the handle is ignored. */
+    VX_MULTICAST_START = 0x2001,       /* no record. VX_NOT_SUPPORTED unless VX_MULTICAST_SET_ALLOWED is 1 */
     VX_MULTICAST_STOP = 0x2002,        /* no record. Removes all cameras; refused while one is open */
-    VX_MULTICAST_ADD = 0x2003,         /* VxMulticastCamera; to 254 of them, each address once */
+    VX_MULTICAST_ADD = 0x2003,         /* VxMulticastCamera; up to 254 of them, each address once */
     VX_MULTICAST_REMOVE = 0x2004,      /* VxMulticastCamera, of which the address counts; it must be closed */
-    VX_MULTICAST_SAVE = 0x2005,        /* no record: those that are added, into settings.ini */
+    VX_MULTICAST_SAVE = 0x2005,        /* no record: the added cameras, into settings.ini */
     VX_MULTICAST_ADD_SAVED = 0x2006,   /* no record */
     VX_MULTICAST_SET_ALLOWED = 0x2007, /* uint32_t: 1 or 0; it is kept in settings.ini */
     VX_MULTICAST_GET_ALLOWED = 0x2008,
     VX_MULTICAST_REMOVE_ALL = 0x2009, /* no record. Refused while one is open */
 
-    /* One's own network camera, by handle or by device id with VX_BY_DEVICE_ID. Each takes a uint32_t. */
+    /* Your own network camera, by handle or by device id with VX_BY_DEVICE_ID. Each takes a uint32_t. */
     VX_MULTICAST_SET_GROUP = 0x1010, /* by device id only: from 224.0.0.0 to 239.255.255.255; 0: none */
     VX_MULTICAST_GET_GROUP = 0x1011,
     VX_MULTICAST_SET_SENDING = 0x1012, /* 1: its frames go to the group; 0: to this computer alone */
@@ -2933,13 +2928,13 @@ enum {
     VX_MULTICAST_GET_SUPPORTED = 0x1014, /* VX_MULTICAST_CAN_... */
 };
 enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its handle */ };
-/* A network camera can send its frames to a group, so that others see them, too. One that was added is listed
- * with a device id from 1501, and can be opened once its in_use is 0: when it sends for its host. It captures
- * like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are taken without effect; another area,
- * pixel clock or trigger is refused. The colour mode has to have the depth that the host has chosen, 8, 10 or
- * 12 bits; it begins as the first of VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED and VX_CM_BGR12_UNPACKED that
- * does. When the host changes size or pixel type, frames fail as VX_LOST_OTHER_FORMAT until the camera has
- * followed and VX_EVENT_PICTURE_CHANGED comes. */
+/* A network camera can send its frames to a group, so that others see them, too. A camera that was added is
+ * listed with a device id from 1501. It can be opened while its host captures and has it send to the group;
+ * in_use is then 0. It captures like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are
+ * accepted and ignored; another area, pixel clock or trigger is refused. The colour mode has to have the
+ * depth that the host has chosen, 8, 10 or 12 bits; at first it is VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED or
+ * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames fail as VX_LOST_OTHER_FORMAT until
+ * the camera has followed and VX_EVENT_PICTURE_CHANGED comes. */
 VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The library itself ---- */
@@ -2972,11 +2967,11 @@ enum {
 /* Switches of the whole library; value is where the command reads or writes. */
 VX_API int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
-/* The drivers read their settings anew. */
+/* Makes the drivers read their settings again. */
 VX_API int vx_FetchRegistryValues(void);
-/* What the network driver tells in its log, one bit a subject. */
+/* Sets what the network driver logs, one bit per subject. */
 VX_API int vx_SetDebugOutMask(uint64_t mask);
-/* Tells what vx_SetDebugOutMask has set. */
+/* Gets what vx_SetDebugOutMask has set. */
 VX_API int vx_GetDebugOutMask(uint64_t *mask);
 
 enum {
@@ -3054,7 +3049,7 @@ VX_API int vx_GetMemorySequenceWindow(uint32_t handle);
 VX_API int vx_GetMemoryStatus(uint32_t handle);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_GetNumberOfMemoryImages(uint32_t handle);
-/* Of a former memory board: tells 0. */
+/* Of a former memory board: gets 0. */
 VX_API int vx_IsMemoryBoardConnected(uint32_t handle, uint32_t *connected);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_MemoryFreezeVideo(uint32_t handle);
