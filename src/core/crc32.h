@@ -1,5 +1,5 @@
-// The check sum that cameras put behind their images: CRC-32 with the polynomial 0x04C11DB7, highest bit
-// first, from 0 and not inverted.
+// The checksum that cameras append to their images: CRC-32 with the polynomial 0x04C11DB7, highest bit first,
+// from 0 and not inverted.
 #pragma once
 #include <cstdint>
 #include <span>

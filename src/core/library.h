@@ -38,7 +38,7 @@ public:
 private:
     friend class CameraApiLock;
     struct Slot {
-        TurnLock api; // held by an application's call from its begin to its end
+        TurnLock api; // held by an application's call from its start to its end
         // Which process opened the camera. A forked child inherits the cameras of its parent without
         // their threads, and perhaps with locks that nobody will release: for the child they don't exist.
         std::atomic<int> generation = 0;
@@ -86,6 +86,6 @@ class InsideCallback {
 public:
     InsideCallback();
     ~InsideCallback();
-    // How long this thread may wait for another one; nothing: as long as it takes, as no callback runs.
+    // How long this thread may wait for another one; nothing: no callback runs, so there is no limit.
     static std::optional<std::chrono::milliseconds> Patience();
 };

@@ -19,7 +19,7 @@ private:
     friend void WriteTrace(CLogFile &, const char *, ...);
     const char *const name;
     std::FILE *file = nullptr;
-    struct { // the file's own lock: unlike a mutex, a forked child always finds it free
+    struct { // the file's own lock: unlike a mutex, it is always free in a forked child
         std::FILE *&file;
         void lock() { ::flockfile(file); }
         void unlock() { ::funlockfile(file); }

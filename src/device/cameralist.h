@@ -23,7 +23,7 @@ public:
     // The cameras of its technology have changed: its own may be gone, or back again. The answer true asks
     // for another call soon, because the camera is back but not ready yet.
     virtual bool OnCamerasChanged(const std::vector<devicedriver::CameraRecord> &cameras) = 0;
-    // Whether its own camera was unplugged, and is back as this one.
+    // Whether this is its own camera, back after it was unplugged.
     virtual bool IsWaitingFor(const devicedriver::CameraRecord &camera) const = 0;
 };
 

@@ -40,7 +40,7 @@ public:
     CSensorBase &Sensor() const;
     // Standby ends a capture and switches sequencer and trigger off. The next capture wakes the camera, too.
     void SetCameraStandby(bool on);
-    // Wakes the camera behind the action; then a live picture goes on.
+    // Wakes the camera after the action; then a live picture goes on.
     void InStandby(const std::function<void()> &action);
     uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
@@ -91,13 +91,13 @@ public:
     // For a camera that loads settings by itself. `load` makes it do so and edits the settings that the
     // library knows; those of the sensor are read back.
     void TakeOver(const std::function<void(Settings &)> &load);
-    // Nothing is captured during the action. What the application has asked for goes on behind it.
+    // Nothing is captured during the action. What the application has asked for goes on after it.
     void AtStandstill(const std::function<void()> &action);
     // For a new capture: checks it, and wakes the camera if it isn't refused.
     void WakeFor(CCaptureEngine::Wish wish, uint32_t wait);
-    // For a long operation that needs the whole camera: it may set and capture what it likes. Afterwards the
-    // settings are as it has left `next`, which begins as they were, and what was captured goes on. After a
-    // failure all is as before, also if the camera was unplugged meanwhile: then as soon as it is back.
+    // For a long operation that needs the whole camera: it may set and capture what it likes. `next` begins
+    // as the present settings; what it holds at the end is applied, and what was captured goes on. After a
+    // failure all is as before, or will be once an unplugged camera is back.
     void Lend(const std::function<void(Settings &next)> &operation);
     // For a change that concerns several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
@@ -181,7 +181,7 @@ private:
     std::atomic<bool> notice = false; // notices are on; the driver of a returned camera has to be told again
     oslib::UdpSocket membership;      // while it lives, the network brings what the camera sends to its group
     Settings defaults;
-    // What a camera that went could not take back after a long operation, and what it was left with.
+    // What a long operation couldn't give back to an unplugged camera, and what it left there.
     struct Owed {
         Settings due, left;
     };

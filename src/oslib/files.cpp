@@ -19,7 +19,7 @@ bool IsOfOpenFile(const std::filesystem::path &link)
     return ::statfs((link.parent_path() / ".").c_str(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-// Follows also a link to a file that doesn't exist yet.
+// Also follows a link to a file that doesn't exist yet.
 std::filesystem::path FollowLinks(std::filesystem::path path)
 {
     constexpr int most = 40; // the system's own limit
@@ -45,7 +45,7 @@ bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
            !is_symlink(path, none) && ::euidaccess(path.c_str(), W_OK) == 0;
 }
 
-// By this name a file can be reached that has no other.
+// A name for a file that has no other.
 std::string NameInProc(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
 } // namespace

@@ -88,7 +88,7 @@ const Driver &GetDriver()
 }
 
 // Finds the config of the window's own visual: with any other, garbage may be drawn without an error. Visuals
-// of depth 32 often have no config; then one serves whose visual has the same colour masks.
+// of depth 32 often have no config; then that of one with the same colour masks will do.
 EGLConfig ConfigFor(EGLDisplay display, const x11::Connection &server, xcb_visualid_t visual)
 {
     constexpr EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,

@@ -40,8 +40,8 @@ public:
         int x = 0, y = 0;
         Extent size;
     };
-    // Draws on black the lower layer in the first box, and the upper one in the second, if there is one.
-    // The boxes lie on a canvas that is stretched over the window.
+    // Draws the lower layer in the first box, and the upper one in the second, if any, all on black. The
+    // boxes lie on a canvas that is stretched over the window.
     void Draw(Extent window, Extent canvas, std::span<const Box> boxes, bool vsync);
 
 private:

@@ -8,7 +8,7 @@
 
 namespace oslib {
 
-// While an object lives, signals that are sent to the process pass by the calling thread, and for ever by the
+// While an object lives, signals sent to the process don't reach the calling thread, and never reach the
 // threads that it starts: the application may wait for these signals, or have a thread that handles them.
 // Signals of a thread's own faults stay as they are, so that the application's handler for crashes also sees
 // those of its callbacks.
@@ -23,7 +23,7 @@ private:
 };
 
 // While an object lives, floating-point errors don't trap in the calling thread, and never in the threads
-// that it starts: the application may have chosen that for its own arithmetic, as each Pascal program does.
+// that it starts: the application may use traps in its own arithmetic, as each Pascal program does.
 class NoTraps {
 public:
     NoTraps();

@@ -1,4 +1,4 @@
-// Connections to the X server, for all who draw or send messages there. By XCB and not Xlib, whose error
+// Connections to the X server, for drawing and sending messages there. By XCB and not Xlib, whose error
 // handler would end the application's process.
 #pragma once
 #include <array>

@@ -62,7 +62,7 @@ public:
 
     bool IsInterrupted() const;
     bool IsRunning() const;
-    bool IsIdle() const;          // no frames come, and none will behind a Resume
+    bool IsIdle() const;          // no frames come, and none will after a Resume
     uint32_t TriggerCode() const; // 0: no trigger
     oslib::CEvent &BufferEvent() const { return *bufferEvent; }
 

@@ -57,7 +57,7 @@ public:
     void StopCapture();                         // afterwards no frame is delivered any more
     void EndSinglePicture();                    // a live one goes on
 
-    // While one lives, no frames come, so that what they are can change. Behind the last one, what the
+    // While one lives, no frames come, so that what they are can change. After the last one, what the
     // application has asked for goes on, with the next image of the ring.
     class Standstill {
     public:
@@ -72,8 +72,8 @@ public:
     };
     void BeginStandstill();
     void EndStandstill() noexcept;
-    // Begins what the application has asked for, unless it runs, or something else keeps it waiting than the
-    // caller's own standstill.
+    // Begins what the application has asked for, unless it runs, or anything but the caller's own standstill
+    // keeps it waiting.
     void BeginAgain(bool atStandstill);
 
     // For a long operation that captures for itself, at a standstill. Its frames go into an image of the
@@ -133,7 +133,7 @@ public:
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread
-    // Lets a trigger in that has waited for a single picture, if that has come. Each call of the application
+    // Lets in a trigger that waits for a single picture, if that has come. Each call of the application
     // begins with it.
     void LetTriggerIn();
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
@@ -163,7 +163,7 @@ public:
 
     // Room for raw frames. Refused with captureRunning while capture runs.
     struct Room {
-        uint32_t images, targetMiB; // so many images at least, and more while they fit into targetMiB
+        uint32_t images, targetMiB; // at least `images`, and more while they fit into targetMiB
         bool operator==(const Room &) const = default;
     };
     void SetRoom(const Room &room);

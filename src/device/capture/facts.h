@@ -54,7 +54,7 @@ class CaptureEvents : public PictureObserver {
 public:
     // Called on any thread of capture, with no lock held. It must not wait for the handle's lock.
     virtual void OnCapture(CaptureEvent event, uint32_t detail) = 0;
-    // Has a task run under the handle's lock, as soon as that is free.
+    // Queues a task that runs under the handle's lock, as soon as that is free.
     virtual void Post(std::function<void()> task) = 0;
     // Where the lens stands, which is noted with each picture. Called on the frame thread.
     virtual uint32_t LensPlace() const { return 0; }

@@ -6,7 +6,7 @@
 class FlashOutput {
 public:
     // In µs. The flash begins after the sum of its delay and the sensor's offset, counted from the trigger,
-    // or from the begin of a frame without trigger. So the delay may be negative.
+    // or from the start of a frame without trigger. So the delay may be negative.
     struct Times {
         int32_t delay = 0;
         uint32_t duration = 0;
@@ -23,7 +23,7 @@ public:
     // A flash that would come too early begins with the trigger. Both 0: no times of its own.
     void SetTimes(const Times &times, uint32_t offset);
 
-    // What the outputs do, and the lines that carry the flash beside its own output.
+    // What the outputs do, and the lines that carry the flash besides its own output.
     static uint32_t ModeOf(uint32_t function, uint32_t lines)
     {
         return function | lines * VX_FLASH_ON_LINE_1;

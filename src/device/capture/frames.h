@@ -47,7 +47,7 @@ public:
     // the frame thread itself, as in a callback: accessDenied.
     class Rest {
     public:
-        explicit Rest(FrameThread &frames, bool awaited = false); // awaited: behind AwaitRest
+        explicit Rest(FrameThread &frames, bool awaited = false); // awaited: after AwaitRest
         ~Rest() { frames.parking.Release(); }
         Rest(const Rest &) = delete;
 
@@ -57,7 +57,7 @@ public:
     };
     // To be called before the first step that can't be taken back. Two cameras whose callbacks call each
     // other would wait for ever: so in a callback this fails with accessDenied, unless the thread rests soon.
-    // Who has passed may wait for it, as a callback that begins later doesn't pass.
+    // Callers that have passed may wait for it: later callbacks don't pass.
     void AwaitRest();
     bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
     Delivery delivery;
@@ -81,14 +81,14 @@ public:
     bool IsImpatient() const;
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    // The next frame that goes to the screen goes into the ring, too. Returns the number of this wish, for
-    // the wait. One that fails withdraws it.
+    // The next frame that goes to the screen goes into the ring, too. Returns the wish's number, for the
+    // wait. A wait that fails withdraws it.
     uint32_t AskToSteal(uint32_t colorMode);
     KEM_RETURN_CODE WaitForStolen(uint32_t wish, std::chrono::milliseconds limit);
 
-    // Frames that triggers by hand start. Awaited are those that the driver hasn't brought yet.
+    // Frames that `ForceTrigger` starts. Those that the driver hasn't brought yet are awaited.
     void ExpectTriggered(int more);
-    bool AwaitsTriggered(); // behind AwaitRest
+    bool AwaitsTriggered(); // after AwaitRest
     bool OwesTriggered() const;
 
     // What the application has had of its frames, and what it still waits for. A long operation puts it
@@ -164,7 +164,7 @@ private:
     std::atomic<std::thread::id> threadId;
     std::atomic<bool> stopping = false;
     ParkingPlace parking;
-    std::mutex reclaiming;               // held by who changes what the thread works with
+    std::mutex reclaiming;               // held while changing what the thread works with
     std::atomic<bool> reclaimed = false; // the thread stands still because the driver wanted its slots back
 
     struct Counter {

@@ -6,7 +6,7 @@
 
 namespace CapEng {
 
-// A factor as drivers know it: n is 1 << (n - 1). 0: the picture isn't reduced, or more than they know.
+// A factor as drivers know it: n is 1 << (n - 1). 0: the picture isn't reduced, or by more than they know.
 uint32_t BinningWord(int factor);
 uint32_t SubsamplingWord(int factor);
 devicedriver::Factor WithCode(uint32_t factor); // adds the number of its bit, which drivers want, too

@@ -26,8 +26,8 @@ struct FrameFacts {
     uint32_t lensPlace = 0;
     std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
     // Where raw samples have their colours: whether the sensor's even lines lie on odd lines of the image, as
-    // in a picture that is upside down or begins at an odd line. "mirrored" tells it of the columns. None:
-    // the pixels came from elsewhere than a frame.
+    // in a picture that is upside down or begins at an odd line. "mirrored": the same for columns. None: the
+    // pixels came from elsewhere than a frame.
     std::optional<bool> flipped = {};
     bool mirrored = false;
 };
@@ -45,7 +45,7 @@ struct Image {
 // The colour mode of an image's pixels. Until something has been written, it follows from their depth.
 std::optional<uint32_t> ColorModeOf(const Image &image);
 
-// Where a picture begins in its image: at the wanted place, but in the display's image, and as planes or JPEG
+// Where a picture begins in its image: at the wanted place; in the display's image, and as planes or JPEG
 // data, always at the first byte.
 Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted);
 
@@ -112,7 +112,7 @@ public:
     // The application's locks, which keep captures away from an image; they nest. Locking fails with
     // imageLocked while another thread writes into the image.
     void LockImage(int id);
-    // Gives a picture back that the application has taken from the queue; if it hasn't, takes back one lock.
+    // Gives back a picture that the application has taken from the queue; if it hasn't, releases one lock.
     void UnlockImage(int id);
 
     // The image queue keeps captures away from its pictures, too: while they wait, and while the application

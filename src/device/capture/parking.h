@@ -15,7 +15,7 @@ public:
         action();
         Leave();
     }
-    // Before it has left for the first time, and after it ended, the thread rests.
+    // Until it first leaves, and after it has ended, the thread counts as resting.
     void Enter()
     {
         {
@@ -33,7 +33,7 @@ public:
     template <class Duration> bool WaitUntilResting(Duration limit)
     {
         std::unique_lock lock(mutex);
-        holders++; // or else a busy thread rests too shortly to be seen
+        holders++; // or else a busy thread rests too briefly to be seen
         const bool rests = changed.wait_for(lock, limit, [this] { return resting; });
         holders--;
         lock.unlock();

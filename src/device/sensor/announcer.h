@@ -11,7 +11,7 @@ public:
     {
     }
 
-    void Follow(Frames frames, bool anew); // anew: everything, for the chip was started again
+    void Follow(Frames frames, bool anew); // anew: everything, because the chip was started again
     void FollowBoard(bool anew);           // the board alone
     void FollowColorMode();
 

@@ -81,7 +81,7 @@ public:
 
     // The capture configuration.
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0;
-    virtual void ResendConfiguration() = 0; // for the board forgets it when its link to the sensor changes
+    virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
 
     // The registers of a network board's logic.
     virtual uint32_t ReadLogic(uint32_t /*area*/, uint32_t /*address*/) { Fail(error::notSupported); }
@@ -121,8 +121,8 @@ public:
         Board &board;
     };
 
-    // While a Standstill lives no capture runs, so that the size of frames can change. Behind it, the
-    // pictures that were asked for go on, live ones and single ones. These nest, too.
+    // While a Standstill lives no capture runs, so that the size of frames can change. After it, the pictures
+    // that were asked for go on, live ones and single ones. These nest, too.
     class Standstill {
     public:
         explicit Standstill(Board &board) : board(board) { board.BeginStandstill(); }

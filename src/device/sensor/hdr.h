@@ -28,7 +28,7 @@ public:
     virtual void Enable(bool on) = 0;
     virtual KneeLimits Knees() const = 0;
     virtual std::vector<KneePoint> Points() const = 0; // that are in force
-    // Points outside the limits count as the nearest inside, for as long as the limits are such.
+    // Points outside the limits count as the nearest inside, for as long as those limits hold.
     virtual void SetPoints(std::vector<KneePoint> points) = 0;
 };
 

@@ -33,8 +33,8 @@ struct LineTiming {
 bool UsesSafeTiming();  // TimingLevel: frames have more blanking
 bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above the usual range
 
-// Keeps a value's share of the greatest possible one, by which it follows when its range changes. While the
-// share still leads to the value it stays, as the roundings of many changes would add up.
+// Keeps a value as a share of the greatest possible one, so that it follows its range. A share that still
+// leads to the value stays: else the roundings of many changes would add up.
 inline void KeepShare(double &share, double wish, const Range &range, const auto &rounded)
 {
     if (rounded(share * range.max) == rounded(wish)) return;

@@ -120,7 +120,7 @@ struct BlackLevelKinds {
     std::optional<uint8_t> automaticOffset = {}; // the offset that a switch to the automatic sets
 };
 
-// Where a chip puts a pixel, in one direction. The pixel lies at r, counted from the begin of the area.
+// Where a chip puts a pixel, in one direction. The pixel lies at r, counted from the start of the area.
 // Mirroring takes it to size - r + mirrored; binning by f then takes it from r to (r + pre) / f - pre + add,
 // where mirroredAdd stands in place of add in a mirrored picture.
 struct PixelShift {
@@ -203,7 +203,7 @@ struct Model {
     std::array<uint8_t, 2> i2cAddresses = {};
 
     // Colours, gains, black level and exposure.
-    bool colorHasMaster = true;               // the colour variant has a master gain beside its three
+    bool colorHasMaster = true;               // the colour variant has a master gain besides its three
     formats::SensorType::Ids masterOnly = {}; // colour sensors that offer no colour gains
     const ColorMatrices *colors = nullptr;    // of the colour variant
     Gains standardGains = colors ? colors->FirstGains() : Gains(); // a mono one only has the master gain
@@ -218,7 +218,7 @@ struct Model {
 
     // Test images.
     uint32_t testImages = 0; // that the chip makes, one bit each
-    // What an application gets that asks for the values of a test image without any.
+    // The result of asking for the values of a test image that has none.
     KEM_RETURN_CODE withoutTestValue = error::notSupportedByCamera;
 
     // What is done to its pictures.

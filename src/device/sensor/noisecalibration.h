@@ -1,5 +1,5 @@
-// For sensors whose columns differ, and whose noise the library measures and corrects. To give a calibration
-// up, at any point, the settings from before are applied.
+// For sensors whose columns differ, and whose noise the library measures and corrects. To give up a
+// calibration at any point, apply the settings from before it.
 #pragma once
 #include "device/onboard/noisecolumns.h"
 #include <cstdint>

@@ -18,7 +18,7 @@ struct Origin {
         bool operator==(const Axis &) const = default;
     } x, y;
     Size size;              // of the frame
-    bool testImage = false; // in place of the pixels; hot ones are looked for again behind it
+    bool testImage = false; // in place of the pixels; hot ones are looked for again after it
     bool bayer = false, binningKeepsColors = false;
     size_t boardRepairs = 0; // how many hot pixels the board can repair by itself
     FactoryRules factory = {};

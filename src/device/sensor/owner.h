@@ -14,7 +14,7 @@ public:
     virtual void SetPicture(const Picture &picture) = 0;
     virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, without debouncing
     virtual void SetTriggerTimes(const TriggerTimes &) {}
-    virtual void EndTriggerDelay() {}             // for the sensor takes no delay at present
+    virtual void EndTriggerDelay() {}             // the sensor takes no delay at present
     virtual void SetMirror(uint32_t effects) = 0; // the part of the mirroring that the conversion does
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetLeastTimeout(uint32_t /*ms*/) {} // in force from the next SetTiming on

@@ -46,7 +46,7 @@ struct PartialReadoutRules {
     bool startsWithLongestExposure = false;
     bool placedBefore = false; // the place can be set before a mode is on
     bool takesMirror = true;   // mirroring can be switched on meanwhile
-    bool tellsHeight = false;  // applications are told the image's greatest height as that of the sensor
+    bool tellsHeight = false;  // `VxSensorInfo` names the image's greatest height, not the sensor's
     int startHeight = 0;       // the image's height when a mode is switched on; 0: it stays
 
     bool Fits(const PartialReadout &readout) const; // for one that the functions below haven't made

@@ -68,7 +68,7 @@ public:
 
     // For chips that drive the flash, or apply a curve, in place of the board.
     virtual void SetOwnFlash(const Flash &) {}                       // within OwnFlashRanges
-    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // without values the curve goes off
+    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // without values there is no curve
 
 protected:
     // Arithmetic on the settings. Each step may refuse them; a second run on its own result changes nothing.
@@ -88,7 +88,7 @@ protected:
     virtual void Write(Frames frames) = 0;
     virtual void Start() {}
     virtual void Rewrite(); // Stop, Write, Start
-    // Runs the arithmetic again, as when a chip took another value than it was told.
+    // Runs the arithmetic again, say when a chip didn't take the value it was told.
     void Resolve(Frames frames);
 
     // Change is for a setting that is written while the chip stands still, Adjust for one that is written

@@ -51,7 +51,7 @@ public:
     void WriteTogether(RegisterBatch neighbours);
     bool Holds(const RegisterBatch &batch) const; // true: Write would send nothing of it
     bool Holds(const Register &write) const;
-    void Invalidate(); // for the chip has lost its state
+    void Invalidate(); // the chip has lost its state
 
     // The writes that would bring registers and timers to what they hold now, and the bus for these writes.
     std::vector<devicedriver::RegisterAccess> Recall(std::span<const AddressRange> registers,

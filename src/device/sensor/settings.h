@@ -24,7 +24,7 @@ enum class Prop : uint8_t {
     LongExposure,
     LongExposureRate,   // the highest frame rate with long exposure; 0: no limit
     BitDepth,           // of the samples: VX_BIT_DEPTH_...
-    MoreClocks,         // further pixel clocks beside the usual ones
+    MoreClocks,         // pixel clocks besides the usual ones
     FixedFrame,         // a frame keeps its lines whatever changes, as far as it can
     GainStage,          // a further gain, in percent above 1
     CaptureOption,      // another way in which the board takes the frames
@@ -56,7 +56,7 @@ struct ExposureWindow {
     bool operator==(const ExposureWindow &) const = default;
 };
 
-// What of an area is set anew.
+// What changes in an area.
 enum class AreaPart : uint8_t { all, place, size };
 
 // The part of the sensor that was chosen, in its pixels.
