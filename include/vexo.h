@@ -674,7 +674,7 @@ enum {
     VX_RENDERER_DISABLE_SCALING = 12,
     VX_RENDERER_DISABLE_VSYNC = 17,
     VX_RENDERER_ENABLE_VSYNC = 18,  /* at first it is on */
-    VX_RENDERER_SET_SYNC_LINE = 19, /* uint32_t; always refused: X11 can't draw at a line of the screen */
+    VX_RENDERER_SET_SYNC_LINE = 19, /* uint32_t; always refused: X11 can't wait for a line of the screen */
     VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* VxPair: always -1 and -1 */
 
     VX_RENDERER_STEAL_FRAME = 22,          /* uint32_t: as vx_StealVideo; 1 waits */
@@ -899,7 +899,7 @@ enum {
     VX_IO_GET_PWM_MIN = 22,             /* VxPwm */
     VX_IO_GET_PWM_MAX = 23,
     VX_IO_GET_PWM_STEP = 24,
-    VX_IO_GET_PWM = 25, /* the nearest that the generator makes */
+    VX_IO_GET_PWM = 25, /* the nearest that the generator can make */
     VX_IO_SET_PWM = 26,
     VX_IO_GET_PWM_LINES = 27, /* uint32_t */
     VX_IO_SET_PWM_LINES = 28, /* others that had it become plain outputs */
@@ -968,7 +968,7 @@ VX_API int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t addres
 
 enum {
     VX_I2C_OWN_DEVICE = 0x5A000000,    /* added to a device: it may be one that the library drives itself */
-    VX_I2C_DONT_WAIT = 0x800000,       /* added to a device: a write doesn't wait until it answers again */
+    VX_I2C_DONT_WAIT = 0x800000,       /* added to a device: a write doesn't wait until that answers again */
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
     VX_I2C_NO_REGISTER = 0x20000000,   /* in place of a register: the device has none */
 };
@@ -1245,8 +1245,8 @@ typedef struct {
 } VxRect;
 
 /* Several areas that are read out in one frame, and the bits of their status. The picture joins them into one
- * rectangle, without what lies between. While there is a list, any other area is refused, and mostly binning,
- * subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
+ * rectangle, without what lies between. While there is a list, any other area is refused, and by most sensors
+ * binning, subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
 enum {
     VX_AOI_IN_USE = 1,
     VX_AOI_ADDED = 2, /* to complete the grid */
@@ -1486,7 +1486,7 @@ enum {
     VX_AUTO_GET_HIGHEST_GAIN = 0x8003,
     VX_AUTO_SET_LONGEST_EXPOSURE = 0x8004, /* ms; 0: as the frame allows. Not while exposure is automatic */
     VX_AUTO_GET_LONGEST_EXPOSURE = 0x8005,
-    VX_AUTO_SET_SPEED = 0x8006, /* 0, which stands still, to 100 */
+    VX_AUTO_SET_SPEED = 0x8006, /* 0 (stands still) to 100 */
     VX_AUTO_GET_SPEED = 0x8007,
     /* 1: once the brightness is settled, exposure, gain and frame rate are no longer automatic, and
      * VX_EVENT_BRIGHTNESS_DONE comes. */
@@ -1495,7 +1495,7 @@ enum {
     VX_AUTO_SET_HYSTERESIS = 0x8012, /* by how much the brightness may miss the reference */
     VX_AUTO_GET_HYSTERESIS = 0x8013,
     VX_AUTO_GET_HYSTERESIS_RANGE = 0x8014, /* both values: the least and the most */
-    VX_AUTO_SET_SKIP = 0x8018, /* frames between two steps; one number is kept with a trigger, one without */
+    VX_AUTO_SET_SKIP = 0x8018, /* frames between two steps; set separately with and without a trigger */
     VX_AUTO_GET_SKIP = 0x8019,
     VX_AUTO_GET_SKIP_RANGE = 0x801A,
 
@@ -1785,13 +1785,13 @@ VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, 
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
-/* A curve says for red, green and blue what level becomes what; the gamma acts after it. If the camera has a
+/* A curve gives each level of red, green and blue a new one; the gamma acts after it. If the camera has a
  * table that can take them, they act there, which costs the computer nothing; else in the conversion. */
 
 enum { VX_CURVE_VALUES = 64 };
 typedef struct {
     /* Of red, green and blue: start and end of 32 straight pieces of equal width, 0 to 1. Grey pictures of a
-     * mono sensor go through the first. */
+     * mono sensor use the first. */
     double values[3][VX_CURVE_VALUES];
     uint32_t channels_equal; /* not 0: red serves all three */
     uint32_t reserved;
@@ -1844,7 +1844,7 @@ typedef struct {
     uint32_t camera_channels, conversion_channels; /* 0, 1 or 3 */
 } VxLutSupport;
 enum {
-    VX_LUT_SET_ENABLED = 1,   /* uint32_t: 1 switches the curve on, all else off */
+    VX_LUT_SET_ENABLED = 1,   /* uint32_t: 1 switches the curve on, anything else off */
     VX_LUT_SET_PLACE = 2,     /* uint32_t: VX_LUT_PLACE_... */
     VX_LUT_GET_STATE = 5,     /* VxLutState: shows whether what was set took effect */
     VX_LUT_GET_SUPPORTED = 6, /* VxLutSupport */
@@ -2275,7 +2275,7 @@ enum {
     VX_FEATURE_GET_LOG_MODE_DEFAULT = 11, /* VX_LOG_... */
     VX_FEATURE_GET_LOG_MODE = 12,
     VX_FEATURE_SET_LOG_MODE = 13,
-    VX_FEATURE_GET_LOG_VALUE_DEFAULT = 14, /* int32_t, by hand: the higher, the sooner it bends */
+    VX_FEATURE_GET_LOG_VALUE_DEFAULT = 14, /* int32_t, by hand: the higher, the sooner the response bends */
     VX_FEATURE_GET_LOG_VALUE_RANGE = 15,   /* VxIntegerRange */
     VX_FEATURE_GET_LOG_VALUE = 16,
     VX_FEATURE_SET_LOG_VALUE = 17,
@@ -2548,7 +2548,7 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name is that of an INI file, or "/cam/set1" or "/cam/set2" for
- * the two sets that a camera keeps; without one it fails. These two leave out most tuning of automatics, that
+ * the two sets that a camera keeps; an empty name fails. These two leave out most tuning of automatics, that
  * of liquid lenses and most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA keeps them. Test images, the
  * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set. For a
  * camera behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They restore the
@@ -2648,8 +2648,8 @@ enum {
     VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came; its picture is ready with VX_EVENT_FRAME */
     VX_EVENT_WHITE_BALANCE_DONE = 12, /* white balance that was to run once is settled, and off */
     VX_EVENT_BRIGHTNESS_DONE = 13,    /* exposure and gain that were to run once are settled, and off */
-    VX_EVENT_FRAME = 14,              /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
-    VX_EVENT_FRAME_FAILED = 15,       /* a frame was lost; 8 says the same */
+    VX_EVENT_FRAME = 14,              /* a picture is in an image memory; 0, 1, 2 and 4 mean the same */
+    VX_EVENT_FRAME_FAILED = 15,       /* a frame was lost; 8 means the same */
     VX_EVENT_OVERLAY_LOST = 16,       /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,        /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,             /* the camera's driver has a new status */
@@ -2961,7 +2961,7 @@ enum {
     VX_CONFIGURATION_SET_IMAGE_CHECK = 100, /* 1: frames that bring a check sum are compared with it */
     VX_CONFIGURATION_GET_IMAGE_CHECK = 101,
     VX_CONFIGURATION_GET_TALVO = 4096,      /* 1: cameras behind the Talvo SDK are wanted */
-    VX_CONFIGURATION_SET_TALVO = 4097,      /* also as the setting TalvoCompatibilityModeEnabled */
+    VX_CONFIGURATION_SET_TALVO = 4097,      /* also stores it as TalvoCompatibilityModeEnabled */
     VX_CONFIGURATION_SET_TALVO_ONCE = 4098, /* for this process only */
 };
 /* Switches of the whole library; value is where the command reads or writes. */
