@@ -435,6 +435,25 @@ TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
     }
 }
 
+TEST_F(Automatics, OfTheSensorStandStillWithoutSpeed)
+{
+    Start("Light=2 2 2\n");
+    for (const int automatic : {VX_AUTO_SET_SENSOR_EXPOSURE, VX_AUTO_SET_SENSOR_GAIN}) {
+        SCOPED_TRACE(automatic);
+        ASSERT_EQ(vx_SetExposureTime(handle, 5, nullptr), 0);
+        Take(1);
+        const double byHand = Brightness();
+        ASSERT_EQ(Set(automatic, 1), 0);
+        Take(60);
+        const double reached = Brightness();
+        EXPECT_GT(reached, 1.5 * byHand);
+        ASSERT_EQ(Set(VX_AUTO_SET_SPEED, 0), 0);
+        Take(2);
+        EXPECT_NEAR(Brightness(), reached, 2);
+        ASSERT_EQ(Set(VX_AUTO_SET_SPEED, 100) | Set(automatic, 0), 0);
+    }
+}
+
 TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
 {
     Start();
@@ -528,29 +547,52 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     EXPECT_TRUE(counts(std::chrono::hours(1)));
 }
 
-// An evenly lit surface turns white at once. Short exposures have finer steps than those around the place.
-TEST(AutomaticsPeakWhite, RestsJustBelowWhiteIfNoExposureGivesTheShare)
-{
-    using autocontrol::PeakWhite;
-    constexpr double turnsWhite = 6.43, coarse = 0.037;
-    const auto stepAt = [](double exposure) { return exposure < 1 ? 0.001 : coarse; };
-    const PeakWhite set;
-    for (double exposure : {0.317, 6.4, 19.0}) {
-        SCOPED_TRACE(exposure);
-        autocontrol::PeakWhiteSearch search;
-        const auto moves = [&] {
-            const double excess = (exposure < turnsWhite ? 0.0 : PeakWhite::all) - set.reference;
-            const PeakWhite::Sight seen{excess, std::clamp(turnsWhite / exposure, 1.0, 2.0)};
-            const auto next = search.Step(set, exposure, seen, {0.03, 20, stepAt(exposure)});
-            const double step = stepAt(next.value_or(exposure));
-            return next && std::exchange(exposure, std::floor(*next / step) * step) != exposure;
-        };
-        int most = 30;
-        while (moves() && --most) {}
-        EXPECT_GT(most, 0);
-        EXPECT_LT(exposure, turnsWhite);
-        EXPECT_GT(exposure, turnsWhite - 2 * coarse);
+// Peak white before a wall, which turns white at once if it is evenly lit. Short exposures have finer steps
+// than those around the place.
+struct Wall {
+    static constexpr double coarse = 0.037;
+    double exposure;
+    double shade = 0; // so much more light its darkest part needs
+    autocontrol::PeakWhiteSearch search = {};
+
+    bool Moves(double turnsWhite)
+    {
+        using autocontrol::PeakWhite;
+        const PeakWhite set;
+        const auto stepAt = [](double time) { return time < 1 ? 0.001 : coarse; };
+        const double more = exposure / turnsWhite - 1; // light than its brightest part needs
+        const double white = more < 0 ? 0 : more < shade ? more / shade : 1;
+        const double enough = 1 + shade * set.reference / PeakWhite::all;
+        const PeakWhite::Sight seen{white * PeakWhite::all - set.reference,
+                                    std::max(enough / (1 + more), 1.0)};
+        const auto next = search.Step(set, exposure, seen, {0.03, 20, stepAt(exposure)});
+        const double step = stepAt(next.value_or(exposure));
+        return next && std::exchange(exposure, std::floor(*next / step) * step) != exposure;
     }
+};
+
+TEST(AutomaticsPeakWhite, RestsJustBelowWhiteAlsoWhenTheLightHasChanged)
+{
+    constexpr double turnsWhite = 6.43;
+    for (const double start : {0.317, 6.4, 19.0})
+        for (const double before : {turnsWhite, 1.6, 4.5, 9.1, 18.0})
+            for (const int pictures : {2, 5, 40}) {
+                SCOPED_TRACE(testing::Message() << start << ' ' << before << ' ' << pictures);
+                Wall wall{start};
+                for (int i = 0; i < pictures; i++) wall.Moves(before);
+                for (int i = 0; i < 30; i++) wall.Moves(turnsWhite);
+                EXPECT_FALSE(wall.Moves(turnsWhite));
+                EXPECT_LT(wall.exposure, turnsWhite);
+                EXPECT_GT(wall.exposure, turnsWhite - 2 * Wall::coarse);
+            }
+}
+
+TEST(AutomaticsPeakWhite, RestsUnderAFlickeringLamp)
+{
+    Wall wall{0.317, 0.2};
+    int moves = 0;
+    for (int i = 0; i < 200; i++) moves += wall.Moves(6.43 * (1 + 0.03 * std::sin(i))) && i >= 100;
+    EXPECT_LT(moves, 10);
 }
 
 TEST(AutomaticsMeter, TellsTheMeanOfARound)

@@ -1,5 +1,7 @@
 // Frames in formats that only the SDK's image-processing library knows, and its correction of hot pixels.
 #include "../sdk/ipl/processing.h"
+#include "core/library.h"
+#include "device/device.h"
 #include "device/hotpixels/outside.h"
 #include "device/renderer/engine.h"
 #include "formats/sdkformats.h"
@@ -475,6 +477,35 @@ TEST_F(ThreadsIplCamera, HasHotPixelsFoundInEveryMosaic)
         EXPECT_EQ(isSearchedOutside(VX_CM_BGR8_PACKED, "BGR8"), !plain);
         if (plain) { EXPECT_TRUE(isSearchedOutside(VX_CM_BGR12_UNPACKED, "BGR12")); }
     }
+}
+
+// Some cameras send frames of both kinds: those that only the SDK's library can process, and others.
+TEST_F(ThreadsIplCamera, HasHotPixelsFoundAgainInBothKindsOfFramesAfterAMove)
+{
+    Plug({{mono, "Mono8, Mono12g24ORVO"}});
+    ASSERT_EQ(Open(1), 0);
+    ASSERT_TRUE(talvo::ipl::IsUsable());
+    uint32_t on = 1;
+    ASSERT_EQ(vx_HotPixel(handle, VX_HOTPIXEL_SET_ADAPTIVE, &on, sizeof on), 0);
+    const auto isRepaired = [&](size_t place, bool outside) {
+        Bytes samples(width * height, 100);
+        samples[place] = 255;
+        renderer::ImageDescriptor frame;
+        frame.sourceBytes = samples.size();
+        frame.sourcePitch = width;
+        frame.pixelType = PixelType::Mono8;
+        frame.area = RectOf(0, 0, width, height);
+        frame.processedOutside = outside;
+        CLibrary::Instance().GetDevice(static_cast<int>(handle))->hotPixels.Repair(samples.data(), frame);
+        return samples[place] < 255;
+    };
+    constexpr size_t before = 3 * width + 4, after = 3 * width + 6;
+    EXPECT_TRUE(isRepaired(before, false));
+    EXPECT_TRUE(isRepaired(before, true));
+    ASSERT_EQ(vx_SetImagePos(handle, 16, 8), 0);
+    for (int i = 0; i < 50; i++)
+        EXPECT_TRUE(isRepaired(after, true)); // the first may be from before the move
+    EXPECT_TRUE(isRepaired(after, false));
 }
 
 TEST_F(ThreadsIplCamera, HasAllFramesProcessedOutsideIfItPacksTenBits)

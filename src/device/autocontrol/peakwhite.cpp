@@ -67,43 +67,69 @@ std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture, const 
     return Sight{seen.excess, 2};
 }
 
-double PeakWhite::NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures) const
+double PeakWhite::NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures,
+                               double fall) const
 {
-    const double factor = seen.excess < 0            ? seen.stretch
-                          : seen.excess < 0.03 * all ? 0.99
-                          : seen.excess < 0.5 * all  ? 0.75
-                                                     : 0.5;
+    const double lower = seen.excess < 0.03 * all ? 0.99 : seen.excess < 0.5 * all ? 0.75 : 0.5;
+    const double factor = seen.excess < 0 ? seen.stretch : std::min(lower, fall);
     const double next = exposure * factor + (factor > 1 ? exposures.step : -exposures.step) / 2;
     const double most = longest == 0 ? exposures.max : std::min(longest, exposures.max);
     return std::max({std::min(next, most), shortest, exposures.min});
 }
 
+// The dark picture shows how much more light it would need. If the bright one had much less than that, the
+// light has changed between them. A gamma may make that need look like its square.
+bool PeakWhiteSearch::HasLightChanged() const
+{
+    if (!dark || !bright) return false;
+    const double apart = bright->exposure / dark->exposure;
+    return apart <= 1 || dark->seen.stretch > noticeable * apart * apart;
+}
+
+void PeakWhiteSearch::Rest(const Trial &at)
+{
+    const bool again =
+        rest && std::max(at.exposure, rest->exposure) < noticeable * std::min(at.exposure, rest->exposure);
+    patience = again ? std::min(2 * patience, mostPatience) : 1;
+    differing = 0;
+    rest = at;
+    dark = bright = {};
+}
+
+bool PeakWhiteSearch::Rests(const PeakWhite &set, const Trial &here)
+{
+    if (dark || bright || !rest || !rest->IsAt(here.exposure)) return false;
+    // Where no exposure is right, noise alone may change the share by much. So "once" doesn't begin anew.
+    const double tolerance = set.mode == VX_AUTO_ONCE  ? PeakWhite::all
+                             : set.IsRight(rest->seen) ? set.hysteresis
+                                                       : set.hysteresis + PeakWhite::all / 100.0;
+    const bool same = std::abs(here.seen.excess - rest->seen.excess) <= tolerance &&
+                      here.seen.stretch <= noticeable * rest->seen.stretch;
+    differing = same ? 0 : differing + 1;
+    return differing < patience;
+}
+
 std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposure,
                                             const PeakWhite::Sight &seen, const sensor::Range &exposures)
 {
-    if (chosen) {
-        // Noise alone may change the share by much, so "once" doesn't begin anew.
-        const double tolerance =
-            set.mode == VX_AUTO_ONCE ? PeakWhite::all : set.hysteresis + PeakWhite::all / 100.0;
-        if (chosen->IsAt(exposure) && std::abs(seen.excess - chosen->excess) <= tolerance) return {};
-        *this = {};
-    }
+    const Trial here{exposure, exposures.step, seen};
+    if (Rests(set, here)) return {};
     if (set.IsRight(seen)) {
-        *this = {};
+        Rest(here);
         return {};
     }
-    const Trial here{exposure, exposures.step, seen.excess};
     const bool tooDark = seen.excess < 0;
-    (tooDark ? dark : bright) = here;
-    if (dark && bright && dark->exposure >= bright->exposure) // the light has changed
-        (tooDark ? bright : dark).reset();
+    const std::optional<Trial> before = std::exchange(tooDark ? dark : bright, here);
+    if (HasLightChanged()) (tooDark ? bright : dark).reset();
 
-    double next = set.NextExposure(exposure, seen, exposures);
+    // Little too much white may still be far too much light, so the steps down grow.
+    const double fall = before ? std::max(std::pow(exposure / before->exposure, 2), 0.5) : 1;
+    double next = set.NextExposure(exposure, seen, exposures, fall);
     if (dark && bright) {
         const double step = std::max(dark->step, bright->step); // chips round down, so a quarter is added
         if (bright->exposure - dark->exposure < 1.5 * step) {
-            chosen = std::abs(dark->excess) <= std::abs(bright->excess) ? dark : bright;
-            next = chosen->exposure + chosen->step / 4;
+            Rest(std::abs(dark->seen.excess) <= std::abs(bright->seen.excess) ? *dark : *bright);
+            next = rest->exposure + rest->step / 4;
         } else if (next < dark->exposure + step || next > bright->exposure - step) {
             next = std::midpoint(dark->exposure, bright->exposure) + step / 4;
         }

@@ -33,7 +33,9 @@ struct PeakWhite {
     };
     std::optional<Sight> Evaluate(const Image &picture, const Rendering &rendering = {}) const;
     bool IsRight(const Sight &seen) const { return std::abs(seen.excess) <= hysteresis / 2.0; }
-    double NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures) const;
+    // With too much white the exposure becomes shorter at least by the factor fall.
+    double NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures,
+                        double fall = 1) const;
 };
 
 // Closes in on the exposure between too little and too much white, and comes to rest where none is right.
@@ -44,13 +46,24 @@ public:
                                const sensor::Range &exposures);
 
 private:
+    static constexpr double noticeable = 1.25; // so many times more light, or less, is another light
+    static constexpr int mostPatience = 8;
+
     struct Trial {
         double exposure = 0, step = 0; // chips may take short exposures in finer steps
-        double excess = 0;
+        PeakWhite::Sight seen;
         bool IsAt(double where) const { return std::abs(exposure - where) < step / 2; }
     };
-    std::optional<Trial> dark, bright; // the last with too little white, and with too much
-    std::optional<Trial> chosen;       // the search is over until the picture changes
+    bool HasLightChanged() const; // between dark and bright
+    void Rest(const Trial &at);
+    bool Rests(const PeakWhite &set, const Trial &here);
+
+    std::optional<Trial> dark, bright; // the last with too little white, and with too much; none at rest
+    std::optional<Trial> rest;         // where the last search has ended
+    // A search begins after so many pictures in a row that differ from the one at rest. Under a flickering
+    // lamp, where each search ends at about the same place, they become more.
+    int patience = 1;
+    int differing = 0;
 };
 
 } // namespace autocontrol

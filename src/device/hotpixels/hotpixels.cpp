@@ -203,8 +203,10 @@ void HotPixels::CorrectAdaptive(const Samples &samples, const Work &now,
                                .clusters = (mode & withClusters) != 0,
                                .findClusters = now.findClusters || mode & VX_ADAPTIVE_CLUSTERS_ALWAYS,
                                .parallel = frame.parallel};
-    const bool outside = frame.NeedsOutside(); // some cameras send both kinds of frames
-    std::unique_ptr<Corrector> &corrector = correctors[outside];
+    // Some cameras send both kinds of frames. A new corrector looks for all pixels again, as they may lie
+    // elsewhere now.
+    const bool outside = frame.NeedsOutside();
+    if (std::exchange(correctsOutside, outside) != outside) corrector.reset();
     if (!corrector && outside) corrector = std::make_unique<IplCorrector>();
     if (!corrector) corrector = std::make_unique<Adaptive>();
     if (!corrector->Correct(samples, task)) return;

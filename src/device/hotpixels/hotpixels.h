@@ -80,9 +80,10 @@ private:
 
     std::atomic<bool> idle = true;
     std::atomic<uint32_t> gainPercent = 100;
-    // The library's own, and that of the SDK. Only the frame thread uses them.
-    std::array<std::unique_ptr<hotpixels::Corrector>, 2> correctors;
-    mutable std::mutex mutex; // guards what follows, and is never held while a frame is worked on
+    // Only the frame thread uses these two.
+    std::unique_ptr<hotpixels::Corrector> corrector;
+    bool correctsOutside = false; // it is that of the SDK, else the library's own
+    mutable std::mutex mutex;     // guards what follows, and is never held while a frame is worked on
     Work work;
     Spots found, clusters;
 };

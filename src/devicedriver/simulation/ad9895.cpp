@@ -136,7 +136,7 @@ private:
         if (color)
             now.colorGains = {amplified(3), amplified(1), amplified(0)};
         else
-            now.gain *= amplified(0) / 2; // in the middle of its range, where it rests, it amplifies by 2
+            now.gain *= amplified(0) / std::pow(10, 0.3); // it rests in the middle of its range
         now.blackLevel = Pair(reg::blackLevel) / 1023.0;
         now.testLevel = values[reg::control] & reg::outputsOpen ? 1 : 0;
         if (now.testLevel > 0 || values[reg::operation] & 1) now.test = Readout::Test::Level;

@@ -40,7 +40,8 @@ private:
     uint32_t TestPattern() const;
     void DescribeKnees(RegisterBatch &batch) const;
     void DescribeRegulators(RegisterBatch &batch) const;
-    void KeepReached(Function function);
+    void End(Function function);
+    void KeepReached(uint32_t functions);
     bool Runs(uint32_t functions) const { return state.automatics.running & functions; }
 
     uint16_t version = 0;     // of the chip

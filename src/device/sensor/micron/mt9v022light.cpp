@@ -133,21 +133,27 @@ void Mt9v022::Switch(Function function, bool on)
     Require((function & Functions()) != 0);
     if (on == Runs(function)) return;
     const auto change = [&] {
-        if (!on) return KeepReached(function);
+        if (!on) return End(function);
         state.automatics.running |= function;
         if (function == autoFrameRate) state.blank = Timing().leastBlank;
     };
     Reprogram(change, Frames::GoOn);
 }
 
-// Before a regulator is switched off, the value that it has reached becomes the setting.
-void Mt9v022::KeepReached(Function function)
+void Mt9v022::End(Function function)
 {
     const uint32_t ending = function == autoGain ? autoGain : function | autoFrameRate;
     if (Runs(ending & autoFrameRate)) ChooseFrameRate(FrameRate());
-    if (function & (autoExposure | autoBoth)) state.exposure = Exposure();
-    if (function & (autoGain | autoBoth)) state.gains.master = ReachedGain();
+    KeepReached(function);
     state.automatics.running &= ~ending;
+}
+
+// Before regulators stand still, the values that they have reached become the settings.
+void Mt9v022::KeepReached(uint32_t functions)
+{
+    if (!IsPowered()) return;
+    if (functions & (autoExposure | autoBoth)) state.exposure = Exposure();
+    if (functions & (autoGain | autoBoth)) state.gains.master = ReachedGain();
 }
 
 double Mt9v022::Get(Value value)
@@ -175,7 +181,12 @@ void Mt9v022::Set(Value value, double to)
     case Value::Reference:
         return Adjust(set.reference, number);
     case Value::Speed:
-        return Adjust(set.speed, number);
+        return Reprogram(
+            [&] {
+                if (number == 0) KeepReached(set.running);
+                set.speed = number;
+            },
+            Frames::GoOn);
     case Value::Interval:
         return Adjust(set.interval, std::clamp(number, leastInterval, mostInterval));
     case Value::LongestExposure:
