@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <numeric>
 
 using namespace autocontrol;
 
@@ -49,6 +50,9 @@ TEST(ColorTemperature, BlackBodiesHaveTheirPublishedColors)
     EXPECT_EQ(RgbToKelvin({255, 1, 1}, 1), 0U);
 }
 
+// A sensor's correction with much saturation.
+constexpr renderer::Matrix strong = {1.9, -0.7, -0.2, -0.5, 2.1, -0.6, -0.2, -1.6, 2.8};
+
 // A grey wall before a sensor that sees red and blue weaker than green.
 struct WhiteBalance : ::testing::Test {
     WhiteBalance()
@@ -59,10 +63,13 @@ struct WhiteBalance : ::testing::Test {
     }
     Rgb Means() const
     {
-        Rgb means;
+        Rgb seen, means;
         for (size_t c = 0; c < 3; c++)
-            means[c] = std::min(255.0, level * light[c] / light[1] * colors.Factor(c, dials.gains) /
-                                           colors.Factor(c, colors.standard));
+            seen[c] = std::min(255.0, level * light[c] / light[1] * colors.Factor(c, dials.gains) /
+                                          colors.Factor(c, colors.standard));
+        for (size_t c = 0; c < 3; c++)
+            means[c] =
+                std::clamp(std::inner_product(seen.begin(), seen.end(), &correction[3 * c], 0.0), 0.0, 255.0);
         return means;
     }
     double Tint() const { return std::ranges::max(Means()) - std::ranges::min(Means()); }
@@ -70,7 +77,7 @@ struct WhiteBalance : ::testing::Test {
     bool Run(int steps) // true: it has ended by itself
     {
         while (steps--) {
-            const auto wish = control.Regulate(settings, colors, dials, Means());
+            const auto wish = control.Regulate(settings, colors, dials, Means(), {.correction = correction});
             dials = wish.dials;
             if (wish.done) return true;
         }
@@ -83,6 +90,7 @@ struct WhiteBalance : ::testing::Test {
     CAutoWBCtrl::Dials dials;
     Rgb light{1, 1, 1};
     double level = 60;
+    renderer::Matrix correction = renderer::identity;
 };
 
 TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
@@ -158,9 +166,38 @@ TEST_F(WhiteBalance, BeginsWhereAMatrixHasLeftNothingOfAColor)
         Begin();
         const auto before = dials;
         for (int i = 0; i < 3; i++)
-            dials = control.Regulate(settings, colors, dials, {170, 200, 0}, {.corrected = true}).dials;
+            dials = control.Regulate(settings, colors, dials, {170, 200, 0}, {.correction = strong}).dials;
         EXPECT_GT(dials.gains.blue, before.gains.blue);
     }
+}
+
+TEST_F(WhiteBalance, TakesOutTheTintBeforeAnyCorrection)
+{
+    constexpr struct {
+        renderer::Matrix correction;
+        double tint;
+    } cases[] = {
+        {strong, 6},
+        {{0.299, 0.587, 0.114, 0.299, 0.587, 0.114, 0.299, 0.587, 0.114}, 0.1}, // no saturation
+        {{0.31, 0.58, 0.11, 0.29, 0.6, 0.11, 0.29, 0.58, 0.13}, 3},             // hardly any
+        {{1, 0, 0, 0.299, 0.587, 0.114, 0.299, 0.587, 0.114}, 3},               // only of red
+        {{0, 0, 1, 0, 1, 0, 1, 0, 0}, 3},
+        {{0, 0, 0, 0, 0, 0, 0, 0, 0}, 0.1},
+    };
+    for (const auto &c : cases)
+        for (double red = 0.6; red < 1.7; red *= 1.04) {
+            SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", red " << red);
+            settings = {.type = CAutoWBCtrl::byGains};
+            correction = c.correction;
+            light = {red, 1, 1 / red};
+            dials = {};
+            Begin();
+            Run(160);
+            EXPECT_LT(Tint(), c.tint);
+            const auto settled = dials;
+            Run(40);
+            EXPECT_EQ(dials, settled);
+        }
 }
 
 TEST_F(WhiteBalance, FindsBackFromDarkAndBurntOutPictures)

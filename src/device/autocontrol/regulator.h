@@ -1,6 +1,7 @@
 // What the loops of brightness and white balance share: a regulator, the table of a gain, and how pictures
 // show their light.
 #pragma once
+#include "device/renderer/tables.h"
 #include "vexo.h"
 #include <array>
 #include <cstddef>
@@ -20,7 +21,7 @@ enum class State : uint32_t {
 struct Rendering {
     // Behind a falling curve more light makes a picture darker. This is what the most light becomes, 0 to 1.
     std::optional<double> negative = {};
-    bool corrected = false; // a colour correction has mixed the colours
+    renderer::Matrix correction = renderer::identity; // it has mixed the colours
     bool operator==(const Rendering &) const = default;
 };
 

@@ -1,6 +1,7 @@
 #include "device/autocontrol/whitebalance.h"
 #include <algorithm>
 #include <cmath>
+#include <Eigen/LU>
 #include <utility>
 
 namespace autocontrol {
@@ -18,7 +19,45 @@ bool TellsColor(double darkest, const Rgb &means, bool hasShown)
     return darkest >= 5 - hasShown && std::ranges::min(means) < 251 + hasShown;
 }
 
+// The colours, from 1 to 255, that a picture had before its correction; what becomes grey counts as grey. A
+// correction may leave next to nothing of a difference between colours. The damping keeps noise from being
+// taken for it.
+Rgb Uncorrected(const Rgb &means, const renderer::Matrix &correction)
+{
+    using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    const Matrix forth = Eigen::Map<const Matrix>(correction.data()), damping = 0.2 * Matrix::Identity();
+    const Matrix back = (forth.transpose() * forth + damping).inverse() * (forth.transpose() + damping);
+    const Eigen::Vector3d colors = back * Eigen::Map<const Eigen::Vector3d>(means.data()),
+                          grey = back * Eigen::Vector3d::Ones();
+    Rgb light;
+    for (const Color color : {red, green, blue})
+        light[color] = std::min(std::max(1.0, colors[color] / grey[color]), 255.0); // 1 if that is no number
+    return light;
+}
+
+// By how much a gain's factor has to change before the light becomes grey. The colour that is brightest with
+// the least gain gets that, as more would only amplify noise, and the others come up to it.
+int64_t MissingFactor(size_t color, const ColorGains &colors, const sensor::Gains &gains, const Rgb &light,
+                      int gainMin)
+{
+    double brightest = 0;
+    for (const Color other : {red, green, blue})
+        brightest =
+            std::max(brightest, light[other] * colors.tables[other][gainMin] / colors.Factor(other, gains));
+    const int factor = colors.Factor(color, gains);
+    return std::llround(factor * brightest / light[color]) - factor;
+}
+
 } // namespace
+
+bool CAutoWBCtrl::Sight::Resembles(const Sight &other, double tolerance) const
+{
+    const auto differs = [&](Color color) {
+        return std::abs(colors[color] - colors[green] - other.colors[color] + other.colors[green]) >
+               tolerance;
+    };
+    return !differs(red) && !differs(blue);
+}
 
 CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains &colors, Dials dials)
 {
@@ -63,13 +102,17 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
     searched |= search.over;
     if (settings.speed == 0 || settings.type == none || !active) return {dials};
     const bool stepsGains = settings.type == byGains;
+    const Sight seen{dials,
+                     {means[red] - settings.offsetRed, means[green], means[blue] - settings.offsetBlue}};
     if (stepsGains)
-        for (const Color color : {red, green, blue})
+        for (const Color color : {red, green, blue}) {
             channels[color].measured = static_cast<int>(means[color]);
+            channels[color].error = static_cast<int>(seen.colors[green] - seen.colors[color]);
+        }
     // A matrix may leave nothing of a colour that is there.
-    const double darkest = rendering.corrected ? std::ranges::max(means)
-                           : stepsGains        ? means[*active]
-                                               : std::ranges::min(means);
+    const double darkest = rendering.correction != renderer::identity ? std::ranges::max(means)
+                           : stepsGains                               ? means[*active]
+                                                                      : std::ranges::min(means);
     const Dials best = BestDials(dials);
     if (!settings.fullRange && !TellsColor(darkest, means, search.best && best == dials)) {
         // A move may have gone too far: go back to the best dials. If they don't help, the light has changed.
@@ -79,13 +122,11 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
             search.over = (search.reversals += mostReversals / 2) >= mostReversals;
         return {best};
     }
-    const Sight seen{dials, means[red] - means[green] - settings.offsetRed,
-                     means[blue] - means[green] - settings.offsetBlue};
     // What the gains couldn't take out of a tint wavers with the brightness.
     if (search.over &&
-        !seen.Resembles(*search.best, std::max(settings.hysteresis + 1.0, search.best->Tint() / 8)))
+        !seen.Resembles(*search.best, std::max(settings.hysteresis + 2.0, search.best->Tint() / 4)))
         Wake();
-    return stepsGains ? StepGains(settings, colors, dials, seen)
+    return stepsGains ? StepGains(settings, colors, dials, seen, rendering.correction)
                       : StepTemperature(settings, colors, dials, means, seen);
 }
 
@@ -133,29 +174,39 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
 }
 
 CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors, Dials dials,
-                                         const Sight &seen)
+                                         const Sight &seen, const renderer::Matrix &correction)
 {
-    constexpr int mostIdle = 6; // green moves only when red and blue are stuck: each gets a second look
+    constexpr double kpMin = 0.05, kpMax = 0.5;
+    constexpr int all = 3, mostArrived = 3 * all;
     if (!search.over) {
-        const int least = std::min({dials.gains.red, dials.gains.green, dials.gains.blue});
-        if (!search.best || (least <= settings.gainMin && seen.Tint() < search.best->Tint()))
-            search.best = seen;
+        if (!search.best || seen.Tint() < search.best->Tint()) search.best = seen;
         const size_t color = *active;
         active = color == red ? blue : color == blue ? green : red;
-        const int move = StepGain(color, settings, colors.tables[color], dials.gains, seen.Tint());
-        search.idle = move ? 0 : search.idle + 1;
-        if (move) search.reversals += std::exchange(search.moves[color], move) * move < 0;
+        const GainTable &table = colors.tables[color];
+        int &gain = dials.gains.*ColorGains::dials[color];
+        const int before = gain, least = settings.gainMin, most = settings.gainMax;
 
-        if (search.idle == mostIdle) search.best = seen;
-        search.over = search.idle == mostIdle || search.reversals >= mostReversals;
+        const int64_t missing =
+            MissingFactor(color, colors, dials.gains, Uncorrected(seen.colors, correction), least);
+        const int nearest = std::clamp(table.Nearest(table[gain] + missing), least, most);
+        search.arrived = table[nearest] == table[gain] ? search.arrived + 1 : 0;
+        gain = std::clamp(gain, least, most);
+        // If a tint is left where all gains have arrived, each tries its neighbours twice.
+        const bool isGrey = seen.Tint() <= settings.hysteresis;
+        if (!isGrey && (search.arrived == 0 || search.arrived > all)) {
+            const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
+            gain = table.Move(gain, regulators[color].Step(missing, kp), least, most);
+        }
+        const int move = gain - before;
+        if (move) search.reversals += std::exchange(search.moves[color], move) * move < 0;
+        channels[color].state = move ? State::Regulating : State::Settled;
+        search.over = (isGrey && !move) || search.arrived == mostArrived || search.reversals >= mostReversals;
         if (search.over) dials = BestDials(dials);
     }
     if (search.over)
         for (Channel &channel : channels) channel.state = State::Settled;
-    const bool makingSure =
-        settings.once && std::ranges::count(channels, State::Settled, &Channel::state) == 3;
-    onceCounter = makingSure ? onceCounter + 1 : 0;
-    return {.dials = dials, .done = onceCounter >= onceSteps, .hurry = makingSure};
+    onceCounter = settings.once && search.over ? onceCounter + 1 : 0;
+    return {.dials = dials, .done = onceCounter >= onceSteps, .hurry = onceCounter > 0};
 }
 
 // The white balance never changes the master gain.
@@ -164,55 +215,6 @@ CAutoWBCtrl::Dials CAutoWBCtrl::BestDials(const Dials &now) const
     Dials best = search.best ? search.best->dials : now;
     best.gains.master = now.gains.master;
     return best;
-}
-
-// Returns by how much the gain was moved.
-int CAutoWBCtrl::StepGain(size_t color, const Settings &settings, const GainTable &table,
-                          sensor::Gains &gains, double tint)
-{
-    constexpr double kpMin = 0.05, kpMax = 0.5;
-    Channel &channel = channels[color];
-    int &gain = gains.*ColorGains::dials[color];
-    int next = std::clamp(gain, settings.gainMin, settings.gainMax);
-    if (const std::optional<int> setpoint = SetpointOf(color, settings, gains)) {
-        channel.error = *setpoint - channel.measured;
-        const int64_t delta =
-            color == green && *setpoint == 0
-                ? table[settings.gainMin] - table[gain]
-                : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
-        // Red and blue may each be near enough to green, and yet too far from one another.
-        const bool apart =
-            tint > settings.hysteresis + 1 && table[table.Nearest(table[gain] + delta)] != table[gain];
-        if (apart || std::abs(channel.error) > static_cast<int>(settings.hysteresis))
-            next = table.Move(gain,
-                              regulators[color].Step(delta, kpMin + (kpMax - kpMin) / 100 * settings.speed),
-                              settings.gainMin, settings.gainMax);
-    }
-    const int move = next - gain;
-    gain = next;
-    channel.state = move ? State::Regulating : State::Settled;
-    return move;
-}
-
-// The mean that a colour should have; empty: leave its gain. Red and blue follow green. Green sinks, towards
-// 0, while no gain is at its least; and it comes to meet red or blue if they are stuck at a limit.
-std::optional<int> CAutoWBCtrl::SetpointOf(size_t color, const Settings &settings,
-                                           const sensor::Gains &gains) const
-{
-    const auto level = [](int value) { return std::clamp(value, 0, 255); };
-    if (color != green)
-        return level(channels[green].measured + (color == red ? settings.offsetRed : settings.offsetBlue));
-
-    if (std::min({gains.red, gains.green, gains.blue}) > settings.gainMin) return 0;
-    const auto stuck = [&](Color other, int gain) {
-        return channels[other].state == State::Settled &&
-               (gain == settings.gainMin || gain == settings.gainMax);
-    };
-    const bool redStuck = stuck(red, gains.red), blueStuck = stuck(blue, gains.blue);
-    const int byRed = channels[red].measured - settings.offsetRed,
-              byBlue = channels[blue].measured - settings.offsetBlue;
-    if (!redStuck && !blueStuck) return {};
-    return level(redStuck && blueStuck ? (byRed + byBlue) / 2 : redStuck ? byRed : byBlue);
 }
 
 } // namespace autocontrol

@@ -55,34 +55,29 @@ public:
     bool HasSearched() const { return searched; } // since Begin it has come to rest at least once
 
 private:
-    // Dials, and the colours of a picture that was taken with them.
+    // Dials, and the colours of a picture that was taken with them, without the offsets.
     struct Sight {
         Dials dials;
-        double red, blue; // by how much they lie above green, without the offsets
-        double Tint() const { return std::max({red, blue, 0.0}) - std::min({red, blue, 0.0}); }
-        bool Resembles(const Sight &other, double tolerance) const
-        {
-            return std::max(std::abs(red - other.red), std::abs(blue - other.blue)) <= tolerance;
-        }
+        Rgb colors;
+        double Tint() const { return std::ranges::max(colors) - std::ranges::min(colors); }
+        bool Resembles(const Sight &other, double tolerance) const;
     };
     // The search for the gains that suit a light. After it the white balance rests until the colours change.
     struct Search {
         bool over = false;
         std::optional<Sight> best; // the best so far; at the end the chosen one
-        int idle = 0;              // steps in a row that moved nothing
+        int arrived = 0;           // steps in a row that found a gain where the light wants it
         int reversals = 0;         // moves of a gain against its last move; a move too far counts for many
         std::array<int, 3> moves{};
     };
 
     Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
                          const Sight &seen);
-    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen);
+    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen,
+                   const renderer::Matrix &correction);
     Wish RegulateNegative(Settings settings, const ColorGains &colors, const Dials &dials, Rgb means,
                           Rendering rendering);
     Dials BestDials(const Dials &now) const; // the present dials if no best ones are known yet
-    int StepGain(size_t color, const Settings &settings, const GainTable &table, sensor::Gains &gains,
-                 double tint);
-    std::optional<int> SetpointOf(size_t color, const Settings &settings, const sensor::Gains &gains) const;
 
     std::array<Channel, 3> channels;
     std::array<CAutoRegulator, 3> regulators;

@@ -42,7 +42,7 @@ void CDevice::FollowConditions()
     const bool raw =
         formats::LayoutOf(capture.GetColorMode()).raw; // the conversion leaves such samples alone
     if (const auto negative = NegativeOf(toning); negative && !raw) next.pictures.negative = negative;
-    next.pictures.corrected = colors.correction.Current() != renderer::identity;
-    next.converted = next.pictures.corrected || toning != renderer::Toning();
+    next.pictures.correction = colors.correction.Current();
+    next.converted = next.pictures.correction != renderer::identity || toning != renderer::Toning();
     automatics.Follow(next);
 }
