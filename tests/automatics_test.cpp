@@ -3,6 +3,7 @@
 #include "cameraevents.h"
 #include "oslib/time.h"
 #include "simulatedcameras.h"
+#include "xserver.h"
 #include <cmath>
 #include <thread>
 
@@ -146,6 +147,19 @@ TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
         EXPECT_LT(std::abs(Mean(0) - Mean(2)), tint / 5) << type;
         EXPECT_EQ(Await(handle, VX_EVENT_WHITE_BALANCE_DONE), 0);
     }
+}
+
+TEST_F(Automatics, WhiteBalanceActsAgainWhenTheNextDisplayAfterAGreyOneFails)
+{
+    XServer server;
+    Start("Light=1.28 1 0.68\n");
+    const uint32_t window = server.OpenWindow(width, height);
+    CameraApiLock(int(handle))->display.SetWindow(window);
+    ASSERT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL | VX_DISPLAY_GREY), 0);
+    server.CloseWindow(window);
+    ASSERT_NE(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 0);
+    ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
+    EXPECT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_BALANCE); }));
 }
 
 TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)

@@ -353,6 +353,89 @@ TEST_F(ThreadsDevice, ClosingEndsTheWaitForAPicture)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
+// A call that holds the camera's handle may wait for the callback, too.
+TEST_F(ThreadsDevice, ClosingEndsTheWaitsOfACallback)
+{
+    Connect("[Camera1]\n[Camera2]\n");
+    static uint32_t other;
+    ASSERT_EQ(vx_InitCamera(&(other = 2), nullptr), 0);
+    ASSERT_EQ(vx_InitImageQueue(other, 0), 0);
+    static std::atomic<bool> called;
+    using Wait = void (*)(uint32_t handle);
+    const Wait waits[] = {
+        [](uint32_t handle) { EXPECT_NE(Await(handle, VX_EVENT_RETURNED, UINT32_MAX), VX_TIMED_OUT); },
+        [](uint32_t handle) { EXPECT_NE(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 0); },
+        [](uint32_t) { EXPECT_NE(vx_WaitForNextImage(other, UINT32_MAX, nullptr, nullptr), 0); },
+    };
+    for (const Wait wait : waits) {
+        ASSERT_EQ(vx_InitCamera(&(handle = 1), nullptr), 0);
+        Watch(handle, VX_EVENT_RETURNED);
+        ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
+        struct {
+            Wait wait;
+            uint32_t handle;
+        } what{wait, handle};
+        VxCallback callback{};
+        callback.kind = VX_CALLBACK_RAW_FRAME;
+        callback.user = &what;
+        callback.function = [](void *user, VxRawFrame *, uint32_t *) {
+            const auto &[wait, handle] = *static_cast<decltype(what) *>(user);
+            called = true;
+            wait(handle);
+            return 0;
+        };
+        ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+        called = false;
+        Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+        ASSERT_TRUE(Soon([] { return called.load(); }));
+        const std::jthread stops([this] { vx_StopLiveVideo(handle, VX_FORCE_STOP); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(Device, GoesOnWhenAThreadEndsThatWaitedForACallback)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
+#endif
+    Connect("[Camera1]\n");
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
+    static std::atomic<bool> called = false, released = false;
+    VxCallback callback{};
+    callback.kind = VX_CALLBACK_RAW_FRAME;
+    callback.function = [](void *, VxRawFrame *, uint32_t *) {
+        called = true;
+        Soon([] { return released.load(); });
+        return 0;
+    };
+    ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    ASSERT_TRUE(Soon([] { return called.load(); }));
+    const auto cancelled = [](auto call) {
+        std::thread thread(call);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_EQ(::pthread_cancel(thread.native_handle()), 0);
+        return thread;
+    };
+    cancelled([this] { vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr); }).join();
+    cancelled([this] { vx_SetImageAOI(handle, 0, 0, 320, 240); }).join();
+    ASSERT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_CANCEL, nullptr, 0), 0); // nobody waits any more
+    released = true;
+    EXPECT_EQ(vx_WaitForNextImage(handle, patience, nullptr, nullptr), 0);
+
+    EXPECT_EQ(vx_ExitImageQueue(handle), 0); // which keeps the ring's images
+
+    // Closing can't be left halfway.
+    released = called = false;
+    ASSERT_TRUE(Soon([] { return called.load(); }));
+    std::thread closes = cancelled([this] { vx_ExitCamera(handle); });
+    released = true;
+    closes.join();
+    EXPECT_EQ(vx_ExitCamera(handle), VX_INVALID_HANDLE);
+}
+
 TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
 {
 #ifdef __SANITIZE_ADDRESS__

@@ -210,6 +210,29 @@ TEST_F(Painting, TheLogTellsOnceWhyNothingIsSeen)
     EXPECT_EQ(linesAfterTwoPictures("finding the window failed with 9"), 1);
 }
 
+TEST_F(Painting, PicturesAndMessagesReachTheNextXServer)
+{
+    std::optional<XServer> server(std::in_place);
+    const uint32_t window = server->OpenWindow(8, 8);
+    Open(window);
+    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
+    ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_FRAME, XServer::Handle(window)), 0);
+    for (int i = 0; i < 2; i++) {
+        bool message = false, picture = false;
+        EXPECT_TRUE(Soon([&] {
+            EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+            message |= oslib::x11::Own(xcb_poll_for_event(server->connection)) != nullptr;
+            picture |= server->Read(window).At(4, 4) != XServer::background;
+            return message && picture;
+        })) << i
+            << message << picture;
+        server.reset();
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        server.emplace();
+        ASSERT_EQ(server->OpenWindow(8, 8), window);
+    }
+}
+
 using ThreadsPainting = Painting;
 
 TEST_F(ThreadsPainting, LivePicturesFollowTheWindowAndOutlastIt)

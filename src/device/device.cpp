@@ -125,6 +125,7 @@ void CDevice::SetUpSensor(bool starts)
 void CDevice::Close()
 {
     Require(!capture.IsFrameThread(), error::accessDenied); // it would wait for itself
+    const CCaptureEngine::NoWaiting noWaiting(capture);     // the frame thread may wait in a callback
     capture.AwaitRest();
     capture.Interrupt(); // nobody waits for the driver to stop
     tasks.Stop();

@@ -1,5 +1,6 @@
 #include "device/userevents.h"
 #include "core/errors.h"
+#include "core/longwait.h"
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -121,10 +122,10 @@ Awaited WaitForUserEvents(const UserEvents &events, bool all, uint32_t limitMs)
     };
     // An event that is closed ends the wait, which could outlive the camera otherwise.
     const auto over = [&] { return done() || std::ranges::any_of(events, isClosed); };
+    const auto limit =
+        limitMs == UINT32_MAX ? std::nullopt : std::optional(std::chrono::milliseconds(limitMs));
     std::unique_lock lock(guard);
-    if (limitMs == UINT32_MAX)
-        changed.wait(lock, over);
-    else if (!changed.wait_for(lock, std::chrono::milliseconds(limitMs), over))
+    if (!LongWait(changed, lock, limit, over) && !CallbackOfCamera::IsClosing())
         throw KEMErrorException(error::timeout); // Fail would write it into the log of failures
     Require(done(), error::aborted);
     if (!all) {

@@ -65,7 +65,7 @@ Extent Pixmap::Size() const { return {state->width, state->height}; }
 void Pixmap::Write(const Lines &lines)
 {
     State &s = *state;
-    if (!s.painter.Select(s.id)) return;
+    if (!s.server.Answers() || !s.painter.Select(s.id)) return; // another server has no such pixmap
     const auto [width, height] = s.Overlap(lines.size);
     uint32_t *next = s.painter.Prepare({width, height});
     for (int y = 0; y < height; y++) next = std::copy_n(lines.top + y * lines.step, width, next);

@@ -71,6 +71,11 @@ struct Screen::State {
     explicit State(Log log) : log(log) {}
     ~State() { Release(); }
 
+    auto Find(uint32_t where) const
+    {
+        return Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, where), nullptr));
+    }
+
     void Failed(uint32_t in, const char *step, int number)
     {
         const std::tuple failure(in, step, number);
@@ -161,9 +166,14 @@ Screen::~Screen() = default;
 std::optional<Extent> Screen::Select(uint32_t drawable)
 {
     if (!state) state = std::make_unique<State>(log);
+    auto found = state->Find(drawable);
+    if (!found && state->connection.MayBeReplaced()) { // another server may have taken its place
+        const auto lastFailure = state->lastFailure;
+        state = std::make_unique<State>(log);
+        state->lastFailure = lastFailure;
+        found = state->Find(drawable);
+    }
     State &s = *state;
-    const auto found =
-        Own(xcb_get_geometry_reply(s.connection, xcb_get_geometry(s.connection, drawable), nullptr));
     s.TakeErrors();
     if (!found) {
         const int broken = xcb_connection_has_error(s.connection);

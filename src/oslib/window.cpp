@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <string_view>
 
 namespace oslib {
@@ -38,14 +39,16 @@ public:
 private:
     void Run()
     {
-        const x11::Connection connection;
-        const xcb_atom_t type = TypeOn(connection);
+        std::optional<x11::Connection> connection;
+        xcb_atom_t type = XCB_ATOM_NONE;
         for (std::unique_lock lock(mutex);;) {
             posted.wait(lock, [this] { return !waiting.empty(); });
             auto event = waiting.front();
             lock.unlock();
+            if (connection) connection->DropEvents(); // which also notices that the server went
+            if (!connection || connection->MayBeReplaced()) type = TypeOn(connection.emplace());
             event.type = type;
-            if (type != XCB_ATOM_NONE) Send(connection, event);
+            if (type != XCB_ATOM_NONE) Send(*connection, event);
             lock.lock();
             waiting.pop_front();
             if (!waiting.empty()) continue;
@@ -67,7 +70,6 @@ private:
         xcb_send_event(connection, false, event.window, XCB_EVENT_MASK_NO_EVENT,
                        reinterpret_cast<const char *>(&event));
         xcb_flush(connection);
-        connection.DropEvents();
     }
 
     std::mutex mutex;

@@ -32,8 +32,14 @@ Connection::Connection()
     : connection([this] {
           std::lock_guard lock(OfProcess([] { return new std::mutex; }));
           return xcb_connect(nullptr, &screenNumber);
-      }())
+      }()),
+      nextAttempt(Clock::now() + std::chrono::seconds(xcb_connection_has_error(connection) ? 1 : 0))
 {
+}
+
+bool Connection::MayBeReplaced() const
+{
+    return xcb_connection_has_error(connection) && Clock::now() >= nextAttempt;
 }
 
 bool Connection::Answers() const

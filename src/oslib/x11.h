@@ -1,6 +1,7 @@
 // Connections to the X server, for drawing and sending messages there. By XCB and not Xlib, whose error
 // handler would end the application's process.
 #pragma once
+#include "oslib/time.h"
 #include <array>
 #include <cstdint>
 #include <cstdlib>
@@ -33,6 +34,8 @@ public:
     Connection(const Connection &) = delete;
     operator xcb_connection_t *() const { return connection; }
 
+    // The server went, or there was none. One that isn't there is asked for again a second later.
+    bool MayBeReplaced() const;
     // Waits until the server has done all that was sent.
     bool Answers() const;
     // Events that nobody takes would pile up, and so would errors, which come as events. True: there were
@@ -52,6 +55,7 @@ public:
 
 private:
     xcb_connection_t *const connection;
+    const Clock::time_point nextAttempt;
 };
 
 } // namespace oslib::x11

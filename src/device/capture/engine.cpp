@@ -1,4 +1,5 @@
 #include "device/capture/engine.h"
+#include "core/library.h"
 #include "core/settings.h"
 #include "device/capture/geometry.h"
 #include <algorithm>
@@ -229,6 +230,7 @@ void CCaptureEngine::BeginStandstill()
 
 void CCaptureEngine::EndStandstill() noexcept
 {
+    const InsideCall whole; // the application can't end the thread here
     standstills--;
     Continue();
 }
@@ -263,6 +265,7 @@ void CCaptureEngine::SuspendCapture()
 
 void CCaptureEngine::ResumeCapture() noexcept
 {
+    const InsideCall whole; // the application can't end the thread here
     CodeOf([this] {
         const auto lock = LockTrigger();
         if (control.Resume()) ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
@@ -294,6 +297,7 @@ void CCaptureEngine::Lend(const std::function<void()> &operation)
     const auto own =
         std::tuple(std::exchange(asked, {}), std::exchange(waiting, {}), std::exchange(standstills, 0));
     const auto end = [&] {
+        const InsideCall whole; // the application can't end the thread here
         CodeOf([this] { Halt(); });
         PutInForce(inForce);
         std::tie(asked, waiting, standstills) = own;

@@ -1,6 +1,6 @@
 #include "device/capture/frames.h"
 #include "core/crc32.h"
-#include "core/library.h"
+#include "core/longwait.h"
 #include "formats/sdkformats.h"
 #include "oslib/thread.h"
 #include "oslib/time.h"
@@ -95,7 +95,8 @@ FrameThread::Rest::Rest(FrameThread &frames, bool awaited) : frames(frames)
     Require(!frames.IsThisThread(), error::accessDenied);
     if (!awaited) frames.AwaitRest();
     reclaiming = std::unique_lock(frames.reclaiming);
-    frames.parking.Hold();
+    const MayBeCancelled mayBeCancelled;
+    ChangeOrUndo([&] { frames.parking.Hold(); }, [&] { frames.parking.Release(); });
 }
 
 void FrameThread::TakeSlotsBack()
@@ -316,6 +317,8 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
                      static_cast<uint32_t>(target.bytes)};
     uint32_t feedback = 0;
     const InsideCallback inside;
+    const std::function<bool()> isClosing = [this] { return IsImpatient(); };
+    const CallbackOfCamera callback(isClosing);
     delivery.callback.function(delivery.callback.user, &frame, &feedback);
 }
 
@@ -402,11 +405,8 @@ void FrameThread::BeginRequest()
 KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono::milliseconds> limit)
 {
     std::unique_lock lock(mutex);
-    const auto done = [&] { return request == wanted || waitEnded || interrupted || impatient > 0; };
-    if (!limit)
-        published.wait(lock, done);
-    else
-        published.wait_for(lock, *limit, done);
+    LongWait(published, lock, limit,
+             [&] { return request == wanted || waitEnded || interrupted || impatient > 0; });
     return request == wanted ? result : waitEnded ? error::none : error::timeout;
 }
 

@@ -1,4 +1,6 @@
 #include "device/capture/queue.h"
+#include "core/longwait.h"
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <utility>
@@ -46,12 +48,19 @@ ImageQueue::Wait ImageQueue::WaitForNext(uint32_t milliseconds, int *id)
     const auto queue = Get(error::unspecified);
     std::unique_lock lock(queue->mutex);
     if (queue->ids.empty()) {
+        bool woken = false;
         queue->waiting++;
-        const bool woken = queue->changed.wait_for(lock, std::chrono::milliseconds(milliseconds), [&] {
-            return !queue->ids.empty() || queue->cancels > 0 || queue->closed;
-        });
+        ChangeOrUndo(
+            [&] {
+                woken = LongWait(queue->changed, lock, std::chrono::milliseconds(milliseconds),
+                                 [&] { return !queue->ids.empty() || queue->cancels > 0 || queue->closed; });
+            },
+            [&] { // the application has ended this thread
+                queue->waiting--;
+                queue->cancels = std::min(queue->cancels, queue->waiting);
+            });
         queue->waiting--;
-        if (!woken) return Wait::TimedOut;
+        if (!woken) return CallbackOfCamera::IsClosing() ? Wait::Cancelled : Wait::TimedOut;
         if (queue->closed) return Wait::Cancelled;
         if (queue->cancels > 0) {
             queue->cancels--;

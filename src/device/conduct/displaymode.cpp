@@ -7,7 +7,11 @@ void CDevice::SetDisplayMode(uint32_t mode)
     const auto colorMode = CDisplay::ScreenColorMode(mode, capture.GetColorMode());
     capture.SetScreen(colorMode);
     if (colorMode)
-        ChangeOrUndo([&] { display.Open(mode, images.Find(0).value()); }, [this] { capture.SetScreen({}); });
+        ChangeOrUndo([&] { display.Open(mode, images.Find(0).value()); },
+                     [this] {
+                         capture.SetScreen({});
+                         FollowConditions();
+                     });
     else
         display.Close(mode);
     FollowConditions();
