@@ -722,7 +722,7 @@ enum {
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one; when none does, or the last frame is still on its way, most
- * cameras tell VX_FAILURE. It may be called while another thread waits in vx_FreezeVideo. */
+ * cameras tell VX_FAILURE. It also reaches a waiting vx_FreezeVideo. Other calls delay it by up to 1 s. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {
@@ -800,7 +800,7 @@ typedef struct {
 } VxFlashTimes;
 
 /* What the flash output does, and the lines that do the same. A line is only added to those that carry the
- * flash already. */
+ * flash already. A trigger that is chosen during a capture counts only when that has ended. */
 enum {
     VX_FLASH_OFF = 0,
     VX_FLASH_TRIGGERED_LOW = 1, /* low while a triggered frame is exposed; needs a trigger */
