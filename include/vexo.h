@@ -717,7 +717,7 @@ enum {
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one; when none does, or the last frame is still coming, most
- * cameras return VX_FAILURE. It may be called while another thread waits in vx_FreezeVideo. */
+ * cameras return VX_FAILURE. It also reaches a waiting vx_FreezeVideo. Other calls delay it by up to 1 s. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {

@@ -124,6 +124,8 @@ public:
     std::atomic<int> starts = 0;
     std::atomic<bool> damages = false; // each frame on its way
     std::atomic<bool> tellsLate = false;
+    std::atomic<bool> ignoresTriggers = false; // and answers as if it had taken them
+    std::atomic<int> triggers = 0;
 
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
@@ -131,6 +133,11 @@ public:
         if (code == static_cast<uint32_t>(Request::Configure)) {
             Demand(entry::reclaim);
             if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(60s)) return status::timeout;
+        }
+        if (code == static_cast<uint32_t>(Request::VendorCommand) &&
+            reinterpret_cast<PacketRecord *>(buffer.data())->packet.GetCommand() == Packet::ForceTrigger) {
+            triggers++;
+            if (ignoresTriggers) return status::success;
         }
         if (code == static_cast<uint32_t>(Request::Capture))
             starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;
@@ -205,6 +212,29 @@ TEST(Capture, DamagedFramesAreDeliveredAndTold)
     EXPECT_EQ(std::pair(first, second), std::pair(1, -2));
     EXPECT_EQ(camera.capture.GetCaptureStatus().by_class[VX_LOST_CHECKSUM], 1u);
     EXPECT_GT(camera.images.Find(2)->frame.deviceTime, 0u); // from the trailer
+}
+
+// A pause repeats a trigger whose frame may only be late, but not for ever.
+TEST(Capture, ForgetsATriggerThatTheBoardHasIgnored)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(1, sensorWidth, sensorHeight);
+    DemandingDriver &driver = Connect(camera);
+    driver.ignoresTriggers = true;
+    camera.capture.SetTriggerMode(VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE);
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+    const auto isRepeated = [&] {
+        const int before = driver.triggers;
+        camera.capture.SuspendCapture();
+        camera.capture.ResumeCapture();
+        return driver.triggers > before;
+    };
+    EXPECT_TRUE(Soon([&] {
+        camera.capture.ForceTrigger();
+        return isRepeated();
+    }));
+    std::this_thread::sleep_for(1100ms);
+    EXPECT_FALSE(isRepeated());
 }
 
 TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)

@@ -35,6 +35,7 @@ protected:
 
     char *images[3];
 };
+using ThreadsCaptureApi = CaptureApi;
 
 } // namespace
 
@@ -175,6 +176,41 @@ TEST_F(CaptureApi, EachTriggerByHandBringsOnePictureBesideChanges)
         }
         ASSERT_EQ(came, taken);
     }
+}
+
+// A change is refused if it would have to wait for the other callback.
+TEST_F(ThreadsCaptureApi, CallbacksOfTwoCamerasChangeEachOtherWhileOthersTrigger)
+{
+    struct End {
+        uint32_t handle, other;
+        std::atomic<int> calls = 0;
+    };
+    const uint32_t fast = OpenWithoutPace();
+    End ends[] = {{handle, fast}, {fast, handle}};
+    VxCallback callback{};
+    callback.kind = VX_CALLBACK_RAW_FRAME;
+    callback.function = [](void *user, VxRawFrame *, uint32_t *) {
+        End &end = *static_cast<End *>(user);
+        const int code = vx_SetPixelClock(end.other, ++end.calls % 2 ? 20 : 30);
+        EXPECT_TRUE(code == 0 || code == VX_ACCESS_DENIED) << code;
+        return 0;
+    };
+    std::atomic<bool> done = false;
+    std::vector<std::thread> triggers;
+    for (End &end : ends) {
+        callback.user = &end;
+        ASSERT_EQ(vx_Callback(end.handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+        ASSERT_EQ(vx_SetExternalTrigger(end.handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+        ASSERT_EQ(vx_CaptureVideo(end.handle, VX_DONT_WAIT), 0);
+        triggers.emplace_back([&] {
+            while (!done) vx_ForceTrigger(end.handle);
+        });
+    }
+    EXPECT_TRUE(Soon([&] { return ends[0].calls >= 50 && ends[1].calls >= 50; }));
+    done = true;
+    for (std::thread &trigger : triggers) trigger.join();
+    for (const End &end : ends) EXPECT_EQ(vx_StopLiveVideo(end.handle, VX_FORCE_STOP), 0);
+    EXPECT_EQ(vx_ExitCamera(fast), 0);
 }
 
 TEST_F(CaptureApi, BurstAndDelayCountFromTheNextTriggerOn)

@@ -1,5 +1,6 @@
 // Random walks of an application with an open camera. What it has asked for comes, whatever else it does:
-// each picture once, and with the trigger that was set when it asked.
+// each picture once, and with the trigger that was set when it asked. If live pictures wait for triggers,
+// another thread triggers meanwhile.
 //
 // GTEST_SHUFFLE=1 GTEST_REPEAT=5 ./dev test CaptureWalk    takes other ways each time. A failure tells its
 // seed: with GTEST_RANDOM_SEED=57, too, the first ones are 5700, 5701, ...
@@ -69,6 +70,15 @@ public:
         due++;
         return 0;
     }
+    // Another thread triggers until the next look.
+    void LetOtherTrigger()
+    {
+        if (wish != Live || !triggered) return;
+        other = std::jthread([this](const std::stop_token &end) {
+            for (; !end.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+                taken += vx_ForceTrigger(handle) == 0;
+        });
+    }
     // After anything else that the application has done.
     void End(Wish ended)
     {
@@ -107,6 +117,8 @@ private:
     // How many pictures have come since the last look. None comes that isn't due.
     int Look(uint32_t wait = 0)
     {
+        other = {};
+        due += std::exchange(taken, 0);
         VxEventWait frame{VX_EVENT_FRAME, wait, 0, 0};
         const int came = vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame) ? 0 : int(frame.count);
         if (FramesFlow()) return came;
@@ -120,6 +132,8 @@ private:
     Wish wish = Nothing;
     bool triggered = false; // it began with a trigger
     int due = 0;            // pictures that have to come, unless frames flow
+    int taken = 0;          // triggers of the other thread
+    std::jthread other;
 };
 
 int SetSize(Walk &walk)
@@ -274,6 +288,7 @@ protected:
             for (int i = 0; i < 50; i++) {
                 const auto &step = steps[choose(walk.random)];
                 walk.way << step.name << ' ';
+                walk.LetOtherTrigger();
                 const int code = step.take(walk);
                 walk.way << "= " << code << ", ";
                 walk.End(code ? Walk::Nothing : step.ends);

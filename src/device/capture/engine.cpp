@@ -142,6 +142,7 @@ uint32_t CCaptureEngine::Begin(uint32_t wait)
 {
     Require(!control.IsInterrupted(), error::noCamera);
     Require(initialized, error::unspecified);
+    const NoTriggers meanwhile(*this);
     if (const Step &before = asked.steps.first) before();
     const bool single = asked.wish == Wish::Single;
     if (!single) flash.FitTrigger();
@@ -151,18 +152,17 @@ uint32_t CCaptureEngine::Begin(uint32_t wait)
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
-    const auto lock = LockTrigger();
     const uint32_t request = control.Start(single);
     ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
     return request;
 }
 
 // A camera that stands still loses what starts its frame. So the photograph of a module is taken again, and a
-// trigger by hand is repeated if its frame hasn't come.
+// trigger by hand is repeated if it was cut off.
 void CCaptureEngine::StartFrame()
 {
     if (const Step &after = asked.steps.second) after();
-    if (frames.AwaitsTriggered()) CodeOf([this] { SendTrigger(); }); // fails where frames come by themselves
+    if (frames.TakeCutOff()) CodeOf([this] { SendTrigger(); }); // fails where frames come by themselves
 }
 
 // The caller's wait is in steps of 10 ms. We measure it in steps of 100 ms, and wait one step longer.
@@ -187,6 +187,7 @@ void CCaptureEngine::StopCapture()
 {
     frames.AwaitRest();
     asked = {};
+    frames.ForgetWishes();
     Halt();
     CodeOf([this] { End(); });
 }
@@ -219,6 +220,7 @@ void CCaptureEngine::Halt()
 void CCaptureEngine::BeginStandstill()
 {
     standstills++;
+    KeepTriggersOut(1);
     ChangeOrUndo(
         [this] {
             if (!control.IsRunning()) return;
@@ -233,6 +235,7 @@ void CCaptureEngine::EndStandstill() noexcept
     const InsideCall whole; // the application can't end the thread here
     standstills--;
     Continue();
+    KeepTriggersOut(-1);
 }
 
 // What can't go on now, as memory is short or the camera isn't ready, is tried again. A camera that went is
@@ -259,15 +262,17 @@ void CCaptureEngine::BeginAgain(bool atStandstill)
 
 void CCaptureEngine::SuspendCapture()
 {
-    if (frames.OwesTriggered()) frames.AwaitRest(); // as StartFrame wants it behind the pause
+    const NoTriggers meanwhile(*this);
+    if (IsTriggerModeSet()) frames.AwaitRest();
     control.Suspend();
+    frames.CutOffTriggered();
 }
 
 void CCaptureEngine::ResumeCapture() noexcept
 {
     const InsideCall whole; // the application can't end the thread here
+    const NoTriggers meanwhile(*this);
     CodeOf([this] {
-        const auto lock = LockTrigger();
         if (control.Resume()) ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
     });
 }

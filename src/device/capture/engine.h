@@ -224,7 +224,13 @@ private:
     void SwitchTrigger(Trigger next);
     void ChooseTrigger(const Trigger &next);
     void SendTrigger();
-    std::unique_lock<std::recursive_timed_mutex> LockTrigger();
+    // While one lives, triggers by hand wait, as they come without the handle's lock.
+    struct NoTriggers {
+        explicit NoTriggers(CCaptureEngine &capture) : capture(capture) { capture.KeepTriggersOut(1); }
+        ~NoTriggers() { capture.KeepTriggersOut(-1); }
+        CCaptureEngine &capture;
+    };
+    void KeepTriggersOut(int more);
     bool IsWanted() const;
     void End();
     void Halt();
@@ -270,7 +276,9 @@ private:
     CImgMemPool pool;
     CapEng::FrameThread frames;
 
-    std::recursive_timed_mutex triggering;     // see LockTrigger
+    std::mutex triggering; // held while a trigger by hand is sent
+    std::condition_variable letIn;
+    int keepingOut = 0;
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
     // The driver wants live capture restarted, and a task for it is under way.
     std::atomic<bool> restarting = false;

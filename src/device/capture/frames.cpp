@@ -371,6 +371,7 @@ void FrameThread::Arrive(uint32_t ofRequest, uint32_t frames)
 {
     std::lock_guard lock(mutex);
     account.Add(ofRequest, frames);
+    published.notify_all();
 }
 
 bool FrameThread::HasUndelivered()
@@ -383,6 +384,14 @@ bool FrameThread::HasUndelivered()
 
 void FrameThread::Discard()
 {
+    CutOffTriggered();
+    {
+        std::unique_lock lock(mutex);
+        if (account.triggered && IsThisThread()) return; // they follow when the callback has returned
+        // A callback may have ended the thread.
+        published.wait_for(lock, std::chrono::seconds(10),
+                           [this] { return !account.triggered || impatient > 0; });
+    }
     std::optional<Rest> rest;
     if (!IsThisThread()) rest.emplace(*this, true);
     CodeOf([this] {
@@ -455,24 +464,31 @@ KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t wish, std::chrono::milliseco
 
 void FrameThread::ExpectTriggered(int more)
 {
+    using namespace std::chrono;
+    const milliseconds timeout(control.Configuration().frameTimeout);
     std::lock_guard lock(mutex);
     account.triggered = std::max(account.triggered + more, 0);
+    if (more > 0) account.late = oslib::Clock::now() + std::max<milliseconds>(more * timeout, 1s);
 }
 
-bool FrameThread::OwesTriggered() const
+// Boards that don't answer may have ignored a trigger. Its frame counts as cut off only until it is late.
+void FrameThread::CutOffTriggered()
 {
-    std::lock_guard lock(mutex);
-    return account.triggered > 0;
-}
-
-bool FrameThread::AwaitsTriggered()
-{
-    if (!OwesTriggered()) return false;
+    if (const std::lock_guard lock(mutex); !account.triggered) return;
     std::optional<Rest> rest;
     if (!IsThisThread()) rest.emplace(*this, true);
     CodeOf([this] { pool.Fetch(); });
     std::lock_guard lock(mutex);
-    return account.triggered > static_cast<int>(pool.CompletedCount());
+    const int come = static_cast<int>(pool.CompletedCount());
+    if (account.triggered <= come) return;
+    account.triggered = come;
+    account.cutOff = interrupted || oslib::Clock::now() < account.late;
+}
+
+bool FrameThread::TakeCutOff()
+{
+    std::lock_guard lock(mutex);
+    return std::exchange(account.cutOff, false);
 }
 
 FrameThread::Account FrameThread::Exchange(const Account &next)
@@ -486,6 +502,7 @@ void FrameThread::ForgetWishes()
     std::lock_guard lock(mutex);
     account.stealing.reset();
     account.triggered = 0;
+    account.cutOff = false;
 }
 
 void FrameThread::EndWait()

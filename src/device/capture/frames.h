@@ -8,6 +8,7 @@
 #include "device/capture/pool.h"
 #include "device/capture/queue.h"
 #include "device/renderer/engine.h"
+#include "oslib/time.h"
 
 namespace CapEng {
 
@@ -68,7 +69,7 @@ public:
     void GoOn();
 
     // Frames that have come but were not delivered, while the driver makes no new ones. Discard gives them
-    // back. The frame thread itself may call both, too.
+    // back, but those of triggers by hand are delivered. The frame thread itself may call both, too.
     bool HasUndelivered();
     void Discard();
     void BeginRequest(); // forgets how the last request ended
@@ -86,16 +87,18 @@ public:
     uint32_t AskToSteal(uint32_t colorMode);
     KEM_RETURN_CODE WaitForStolen(uint32_t wish, std::chrono::milliseconds limit);
 
-    // Frames that `ForceTrigger` starts. Those that the driver hasn't brought yet are awaited.
-    void ExpectTriggered(int more);
-    bool AwaitsTriggered(); // after AwaitRest
-    bool OwesTriggered() const;
+    void ExpectTriggered(int more); // frames that a trigger by hand starts
+    // While the driver makes no new frames, after AwaitRest: those that haven't come are no longer expected.
+    void CutOffTriggered();
+    bool TakeCutOff(); // whether there were any since the last call
 
     // What the application has had of its frames, and what it still waits for. A long operation puts it
     // aside, and so brings the application neither frames nor losses.
     struct Account {
         uint32_t arrived = 0;                  // request of the last frame that came, good or bad
         int triggered = 0;                     // frames started by hand and not delivered yet
+        bool cutOff = false;                   // such a frame, before it came
+        oslib::Clock::time_point late = {};    // then those that haven't come are forgotten
         std::optional<uint32_t> stealing = {}; // the colour mode of the frame to steal
         VxCaptureErrors errors{};
 

@@ -152,34 +152,38 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
     ResumeCapture();
 }
 
-// A trigger by hand and a pause that repeats it wait for each other: else both would send it. In a callback
-// the lock may not be had.
-std::unique_lock<std::recursive_timed_mutex> CCaptureEngine::LockTrigger()
+void CCaptureEngine::KeepTriggersOut(int more)
 {
-    const auto limit = InsideCallback::Patience();
-    return limit ? std::unique_lock(triggering, *limit) : std::unique_lock(triggering);
-}
-
-void CCaptureEngine::ForceTrigger()
-{
-    const auto lock = LockTrigger();
-    Require(lock.owns_lock(), error::accessDenied);
-    const int count = std::max(static_cast<int>(GetFramesPerTrigger()), 1);
-    frames.ExpectTriggered(count); // they may come before the answer
-    ChangeOrUndo([this] { SendTrigger(); }, [&] { frames.ExpectTriggered(-count); });
+    {
+        std::lock_guard lock(triggering);
+        keepingOut += more;
+    }
+    letIn.notify_all();
 }
 
 // Boards that don't answer lose a trigger that comes too early, so it waits until the frame thread is ready.
+void CCaptureEngine::ForceTrigger()
+{
+    using namespace std::chrono_literals;
+    Require(answersTriggers || frames.WaitUntilResting(100ms), error::unspecified);
+    std::unique_lock lock(triggering);
+    const auto mayCome = [this] { return !keepingOut && (control.IsRunning() || control.IsIdle()); };
+    Require(letIn.wait_for(lock, InsideCallback::Patience().value_or(1s), mayCome), error::accessDenied);
+    SendTrigger();
+}
+
 void CCaptureEngine::SendTrigger()
 {
-    Packet packet(Packet::ForceTrigger);
-    if (answersTriggers) {
-        driver.Ask(packet, 4, 5, 3);
-        Require(packet.Get(4) != 0, error::unspecified);
-    } else {
-        Require(frames.WaitUntilResting(std::chrono::milliseconds(100)), error::unspecified);
-        driver.Send(packet, 2);
-    }
+    const int count = std::max(static_cast<int>(GetFramesPerTrigger()), 1);
+    frames.ExpectTriggered(count); // they may come before the answer
+    ChangeOrUndo(
+        [this] {
+            Packet packet(Packet::ForceTrigger);
+            if (!answersTriggers) return driver.Send(packet, 2);
+            driver.Ask(packet, 4, 5, 3);
+            Require(packet.Get(4) != 0, error::unspecified);
+        },
+        [&] { frames.ExpectTriggered(-count); });
 }
 
 void CCaptureEngine::SetTiming(double exposureMs, double framesPerSecond)

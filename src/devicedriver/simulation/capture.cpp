@@ -66,7 +66,7 @@ bool Capture::Trigger()
 {
     std::lock_guard lock(control); // a capture that is just starting takes the trigger, too
     if (!ExpectsFrames() || !configuration.TriggerCode()) return false;
-    if (!camera.settings.freePace && (busy || triggers)) return false;
+    if (busy || triggers) return false;
     triggers++;
     wake.Set();
     return true;
@@ -113,7 +113,6 @@ Capture::Event Capture::WaitForFrame()
     }
     end += frameTime;
     const Event event = Wait(end);
-    busy = framesOfTrigger > 0;
     if (const Time now = oslib::Clock::now(); now - end > frameTime) end = now; // the drawing takes too long
     return event;
 }
@@ -143,6 +142,7 @@ bool Capture::Send(Event event)
 {
     // A sensor doesn't wait: without a free slot its frame is lost.
     FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || order.single || event == Event::Timeout);
+    busy = framesOfTrigger > 0;
     if (!slot && !stopping) camera.EndFrame();
     if (!slot)
         missed++;
@@ -157,6 +157,7 @@ bool Capture::Keep()
 {
     sent++;
     frames++;
+    busy = framesOfTrigger > 0;
     first = false;
     const bool completes = framesOfTrigger == 0;
     const ImageNotice notice =
