@@ -1,6 +1,7 @@
 // The automatics as applications see them, and what they measure in a picture.
 #include "api/frame.h"
 #include "cameraevents.h"
+#include "devicedriver/simulation/driver.h"
 #include "oslib/time.h"
 #include "simulatedcameras.h"
 #include "xserver.h"
@@ -357,6 +358,17 @@ TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
     Take(1);
     EXPECT_NEAR(Brightness(), brightness, 3);
+}
+
+TEST_F(Automatics, KeepTheExposureIfTheSensorRefusesASynchronousTrigger)
+{
+    Start("Sensor=10\nBoard=0x40\nLight=20 20 20\n");
+    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+    simulation::Driver::failAt = 1;
+    ASSERT_NE(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), 0);
+    const double exposure = Settings().sensor.exposure;
+    Take(10);
+    EXPECT_NE(Settings().sensor.exposure, exposure);
 }
 
 TEST_F(Automatics, KeepTheirGainWhenASynchronousTriggerHasEndedWithAReset)

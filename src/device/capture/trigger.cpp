@@ -90,6 +90,7 @@ void CCaptureEngine::SwitchTrigger(Trigger next)
         [&] {
             PutInForce(before.first);
             waiting = before.second;
+            if (onTrigger) onTrigger();
         });
 }
 
