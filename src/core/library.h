@@ -86,6 +86,7 @@ class InsideCallback {
 public:
     InsideCallback();
     ~InsideCallback();
+    InsideCallback(const InsideCallback &) = delete;
     // How long this thread may wait for another one; nothing: no callback runs, so there is no limit.
     static std::optional<std::chrono::milliseconds> Patience();
 };

@@ -10,7 +10,7 @@
 #include <mutex>
 #include <optional>
 
-// Not while a failure is handled, nor in a second InsideCall.
+// Not while a failure is handled, nor while a CannotBeCancelled lives.
 class MayBeCancelled {
 public:
     MayBeCancelled();
@@ -20,6 +20,9 @@ public:
 private:
     const bool allowed;
 };
+
+// For what must not throw: in a second InsideCall, long waits don't end the thread either.
+using CannotBeCancelled = InsideCall;
 
 // Lives while a camera calls the application back: closing the camera then ends the waits of that thread.
 class CallbackOfCamera {

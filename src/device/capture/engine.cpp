@@ -1,5 +1,5 @@
 #include "device/capture/engine.h"
-#include "core/library.h"
+#include "core/longwait.h"
 #include "core/settings.h"
 #include "device/capture/geometry.h"
 #include <algorithm>
@@ -130,6 +130,7 @@ KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
 {
     frames.AwaitRest();
     End();
+    UseWaitingTrigger();
     if (next.wish == Wish::Live && !lent) images.Rewind();
     if (cameraImages.AreKept()) wait = noWait;
     asked = next;
@@ -186,10 +187,8 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 void CCaptureEngine::StopCapture()
 {
     frames.AwaitRest();
-    asked = {};
-    frames.ForgetWishes();
-    Halt();
-    CodeOf([this] { End(); });
+    End();
+    CodeOf([this] { UseWaitingTrigger(); });
 }
 
 void CCaptureEngine::EndSinglePicture()
@@ -197,15 +196,18 @@ void CCaptureEngine::EndSinglePicture()
     if (asked.wish == Wish::Single) StopCapture();
 }
 
-// Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger, and a trigger
-// that waited for its end comes into force.
+// Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger.
 void CCaptureEngine::End()
 {
+    const NoTriggers meanwhile(*this);
     asked = {};
     frames.ForgetWishes();
-    if (!waiting || control.IsInterrupted()) return;
     Halt();
-    SwitchTrigger(*waiting);
+}
+
+void CCaptureEngine::UseWaitingTrigger()
+{
+    if (waiting && !control.IsInterrupted()) SwitchTrigger(*waiting);
 }
 
 void CCaptureEngine::Halt()
@@ -232,7 +234,7 @@ void CCaptureEngine::BeginStandstill()
 
 void CCaptureEngine::EndStandstill() noexcept
 {
-    const InsideCall whole; // the application can't end the thread here
+    const CannotBeCancelled whole;
     standstills--;
     Continue();
     KeepTriggersOut(-1);
@@ -265,12 +267,12 @@ void CCaptureEngine::SuspendCapture()
     const NoTriggers meanwhile(*this);
     if (IsTriggerModeSet()) frames.AwaitRest();
     control.Suspend();
-    frames.CutOffTriggered();
+    ChangeOrUndo([this] { frames.CutOffTriggered(); }, [this] { ResumeCapture(); });
 }
 
 void CCaptureEngine::ResumeCapture() noexcept
 {
-    const InsideCall whole; // the application can't end the thread here
+    const CannotBeCancelled whole;
     const NoTriggers meanwhile(*this);
     CodeOf([this] {
         if (control.Resume()) ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
@@ -302,7 +304,7 @@ void CCaptureEngine::Lend(const std::function<void()> &operation)
     const auto own =
         std::tuple(std::exchange(asked, {}), std::exchange(waiting, {}), std::exchange(standstills, 0));
     const auto end = [&] {
-        const InsideCall whole; // the application can't end the thread here
+        const CannotBeCancelled whole;
         CodeOf([this] { Halt(); });
         PutInForce(inForce);
         std::tie(asked, waiting, standstills) = own;
@@ -552,8 +554,8 @@ void CCaptureEngine::SetRoom(const Room &wanted)
 
 void CCaptureEngine::BetweenFrames(const std::function<void()> &change)
 {
-    if (IsFrameThread()) return change();
-    const FrameThread::Rest rest(frames);
+    frames.AwaitRest();
+    const FrameThread::Rest rest(frames, true);
     change();
 }
 

@@ -225,14 +225,19 @@ private:
     void ChooseTrigger(const Trigger &next);
     void SendTrigger();
     // While one lives, triggers by hand wait, as they come without the handle's lock.
-    struct NoTriggers {
+    class NoTriggers {
+    public:
         explicit NoTriggers(CCaptureEngine &capture) : capture(capture) { capture.KeepTriggersOut(1); }
         ~NoTriggers() { capture.KeepTriggersOut(-1); }
+        NoTriggers(const NoTriggers &) = delete;
+
+    private:
         CCaptureEngine &capture;
     };
     void KeepTriggersOut(int more);
     bool IsWanted() const;
     void End();
+    void UseWaitingTrigger();
     void Halt();
     KEM_RETURN_CODE Take(const Asked &next, uint32_t wait);
     uint32_t Begin(uint32_t wait);

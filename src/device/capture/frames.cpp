@@ -81,7 +81,6 @@ void FrameThread::Stop() noexcept
     const std::lock_guard lock(reclaiming); // the driver must not hold the thread again
     GoOn();
     thread.join();
-    threadId = std::thread::id();
 }
 
 void FrameThread::AwaitRest()
@@ -92,7 +91,8 @@ void FrameThread::AwaitRest()
 
 FrameThread::Rest::Rest(FrameThread &frames, bool awaited) : frames(frames)
 {
-    Require(!frames.IsThisThread(), error::accessDenied);
+    Require(awaited || !frames.IsThisThread(), error::accessDenied);
+    if (frames.IsThisThread()) return;
     if (!awaited) frames.AwaitRest();
     reclaiming = std::unique_lock(frames.reclaiming);
     const MayBeCancelled mayBeCancelled;
@@ -117,9 +117,17 @@ void FrameThread::Run()
 {
     threadId = std::this_thread::get_id();
     const struct Ending { // its destructor also runs when a callback ends the thread
-        ParkingPlace &parking;
-        ~Ending() { parking.Enter(); }
-    } ending{parking};
+        FrameThread &frames;
+        ~Ending()
+        {
+            {
+                std::lock_guard lock(frames.mutex);
+                frames.threadId = std::thread::id();
+            }
+            frames.published.notify_all();
+            frames.parking.Enter();
+        }
+    } ending{*this};
     parking.Leave();
     while (!stopping) {
         const bool wait = !pool.HasCompleted();
@@ -376,8 +384,8 @@ void FrameThread::Arrive(uint32_t ofRequest, uint32_t frames)
 
 bool FrameThread::HasUndelivered()
 {
-    std::optional<Rest> rest;
-    if (!IsThisThread()) rest.emplace(*this);
+    AwaitRest();
+    const Rest rest(*this, true);
     CodeOf([this] { pool.Fetch(); });
     return pool.HasCompleted();
 }
@@ -388,12 +396,11 @@ void FrameThread::Discard()
     {
         std::unique_lock lock(mutex);
         if (account.triggered && IsThisThread()) return; // they follow when the callback has returned
-        // A callback may have ended the thread.
-        published.wait_for(lock, std::chrono::seconds(10),
-                           [this] { return !account.triggered || impatient > 0; });
+        published.wait_for(lock, std::chrono::seconds(10), [this] {
+            return !account.triggered || impatient > 0 || threadId == std::thread::id();
+        });
     }
-    std::optional<Rest> rest;
-    if (!IsThisThread()) rest.emplace(*this, true);
+    const Rest rest(*this, true);
     CodeOf([this] {
         pool.Fetch();
         while (const auto completion = pool.Take()) {
@@ -475,8 +482,7 @@ void FrameThread::ExpectTriggered(int more)
 void FrameThread::CutOffTriggered()
 {
     if (const std::lock_guard lock(mutex); !account.triggered) return;
-    std::optional<Rest> rest;
-    if (!IsThisThread()) rest.emplace(*this, true);
+    const Rest rest(*this, true);
     CodeOf([this] { pool.Fetch(); });
     std::lock_guard lock(mutex);
     const int come = static_cast<int>(pool.CompletedCount());

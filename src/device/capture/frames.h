@@ -44,12 +44,15 @@ public:
     void Start();
     void Stop() noexcept;
 
-    // While an object of this class lives, the frame thread stands still between two frames. Can't be made on
-    // the frame thread itself, as in a callback: accessDenied.
+    // While an object of this class lives, the frame thread stands still between two frames. On the frame
+    // thread itself, as in a callback, it does nothing after AwaitRest, and else fails: accessDenied.
     class Rest {
     public:
         explicit Rest(FrameThread &frames, bool awaited = false); // awaited: after AwaitRest
-        ~Rest() { frames.parking.Release(); }
+        ~Rest()
+        {
+            if (reclaiming) frames.parking.Release();
+        }
         Rest(const Rest &) = delete;
 
     private:
@@ -69,7 +72,8 @@ public:
     void GoOn();
 
     // Frames that have come but were not delivered, while the driver makes no new ones. Discard gives them
-    // back, but those of triggers by hand are delivered. The frame thread itself may call both, too.
+    // back, but those of triggers by hand are delivered; call it after AwaitRest. The frame thread itself may
+    // call both, too.
     bool HasUndelivered();
     void Discard();
     void BeginRequest(); // forgets how the last request ended
@@ -164,7 +168,7 @@ private:
     FrameRepairer *const repairer; // may be null
 
     std::thread thread;
-    std::atomic<std::thread::id> threadId;
+    std::atomic<std::thread::id> threadId; // none: it doesn't run
     std::atomic<bool> stopping = false;
     ParkingPlace parking;
     std::mutex reclaiming;               // held while changing what the thread works with

@@ -105,11 +105,7 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
 
 void CCaptureEngine::LetTriggerIn()
 {
-    if (!waiting || asked.wish != Wish::Single || IsWanted()) return;
-    CodeOf([this] {
-        frames.AwaitRest();
-        End();
-    });
+    if (waiting && asked.wish == Wish::Single && !IsWanted()) CodeOf([this] { StopCapture(); });
 }
 
 void CCaptureEngine::SetTriggerMode(uint32_t mode)
