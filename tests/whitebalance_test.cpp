@@ -109,6 +109,8 @@ TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
                 Run(40);
                 EXPECT_EQ(dials, settled);
                 EXPECT_EQ(dials.gains.master, 7);
+                const int least = std::min({dials.gains.red, dials.gains.green, dials.gains.blue});
+                EXPECT_TRUE(least == 0 || type == CAutoWBCtrl::byTemperature) << least;
                 dials.gains = {7, 60, 0, 30}; // by hand
                 Run(40);
                 EXPECT_LT(Tint(), 5);
@@ -198,6 +200,24 @@ TEST_F(WhiteBalance, TakesOutTheTintBeforeAnyCorrection)
             Run(40);
             EXPECT_EQ(dials, settled);
         }
+}
+
+TEST_F(WhiteBalance, ComesDownFromABurntOutColor)
+{
+    for (GainTable &table : colors.tables)
+        for (size_t gain = 0; gain <= GainTable::most; gain++) table.factors[gain] = 100 + 8 * int(gain);
+    settings.type = CAutoWBCtrl::byGains;
+    colors.standard = {};
+    correction = strong;
+    level = 180;
+    for (double red = 0.6; red < 1.7; red *= 1.04) {
+        SCOPED_TRACE(red);
+        light = {red, 1, 1 / red};
+        dials = {{0, 0, 0, 100}, {}};
+        Begin();
+        Run(100);
+        EXPECT_LT(Tint(), 30); // two gains show more than one step
+    }
 }
 
 TEST_F(WhiteBalance, FindsBackFromDarkAndBurntOutPictures)

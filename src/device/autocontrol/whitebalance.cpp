@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <Eigen/LU>
+#include <numeric>
 #include <utility>
 
 namespace autocontrol {
@@ -10,7 +11,7 @@ namespace {
 enum Color : size_t { red, green, blue };
 // Settings::once ends after so many steps in a row with settled gains; by temperature after so many in all.
 constexpr int onceSteps = 12;
-constexpr int mostReversals = 16; // of gains that follow one another, and might go round in circles
+constexpr int mostReversals = 10; // of gains that follow one another, and might go round in circles
 
 // A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.
@@ -35,29 +36,30 @@ Rgb Uncorrected(const Rgb &means, const renderer::Matrix &correction)
     return light;
 }
 
-// By how much a gain's factor has to change before the light becomes grey. The colour that is brightest with
-// the least gain gets that, as more would only amplify noise, and the others come up to it.
-int64_t MissingFactor(size_t color, const ColorGains &colors, const sensor::Gains &gains, const Rgb &light,
-                      int gainMin)
+// More than the least gain would only amplify noise, so one of the colours has it.
+bool HasLeast(const sensor::Gains &gains, int least)
 {
-    double brightest = 0;
-    for (const Color other : {red, green, blue})
-        brightest =
-            std::max(brightest, light[other] * colors.tables[other][gainMin] / colors.Factor(other, gains));
+    return std::min({gains.red, gains.green, gains.blue}) <= least;
+}
+
+// By how much a gain's factor has to change before the light becomes grey: all colours come up to the one
+// that is brightest with the least gain. They meet one that can't come up so far half way.
+int64_t MissingFactor(size_t color, const CAutoWBCtrl::Settings &settings, const ColorGains &colors,
+                      const sensor::Gains &gains, const Rgb &light)
+{
+    double brightest = 0, reachable = 255;
+    for (const Color other : {red, green, blue}) {
+        const GainTable &table = colors.tables[other];
+        const double unamplified = light[other] / colors.Factor(other, gains);
+        brightest = std::max(brightest, unamplified * table[settings.gainMin]);
+        reachable = std::min(reachable, unamplified * table[settings.gainMax]);
+    }
     const int factor = colors.Factor(color, gains);
-    return std::llround(factor * brightest / light[color]) - factor;
+    const double level = std::midpoint(brightest, std::min(brightest, reachable));
+    return std::llround(factor * level / light[color]) - factor;
 }
 
 } // namespace
-
-bool CAutoWBCtrl::Sight::Resembles(const Sight &other, double tolerance) const
-{
-    const auto differs = [&](Color color) {
-        return std::abs(colors[color] - colors[green] - other.colors[color] + other.colors[green]) >
-               tolerance;
-    };
-    return !differs(red) && !differs(blue);
-}
 
 CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains &colors, Dials dials)
 {
@@ -74,17 +76,14 @@ CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains
     return FitToRange(settings, dials);
 }
 
-// At least one gain is the least that is allowed, as more would only amplify noise.
 CAutoWBCtrl::Dials CAutoWBCtrl::FitToRange(const Settings &settings, Dials dials)
 {
     regulators.fill(CAutoRegulator(CAutoRegulator::longestHistory));
     Wake();
     if (settings.type != byGains) return dials;
     sensor::Gains &gains = dials.gains;
-    const bool allAbove = std::min({gains.red, gains.green, gains.blue}) > settings.gainMin;
-    for (const auto dial : ColorGains::dials)
-        gains.*dial =
-            allAbove ? settings.gainMin : std::clamp(gains.*dial, settings.gainMin, settings.gainMax);
+    const int most = HasLeast(gains, settings.gainMin) ? settings.gainMax : settings.gainMin;
+    for (const auto dial : ColorGains::dials) gains.*dial = std::clamp(gains.*dial, settings.gainMin, most);
     return dials;
 }
 
@@ -123,8 +122,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
         return {best};
     }
     // What the gains couldn't take out of a tint wavers with the brightness.
-    if (search.over &&
-        !seen.Resembles(*search.best, std::max(settings.hysteresis + 2.0, search.best->Tint() / 4)))
+    if (search.over && seen.TintBeside(*search.best) >
+                           std::max(settings.hysteresis + 1.0, search.best->Tint() / (stepsGains ? 4 : 8)))
         Wake();
     return stepsGains ? StepGains(settings, colors, dials, seen, rendering.correction)
                       : StepTemperature(settings, colors, dials, means, seen);
@@ -150,7 +149,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGa
 CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
                                                Dials dials, Rgb means, const Sight &seen)
 {
-    constexpr int nearEnough = 100; // K
+    constexpr int nearEnough = 100, mostTurns = 16; // in K; between red and blue
 
     if (!search.over) {
         // The light is judged as the standard gains would show it: the picture is corrected already.
@@ -165,7 +164,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
         search.best = seen;
         const int move = distance / 4;
         search.reversals += std::exchange(search.moves[0], move) * move < 0;
-        search.over = std::abs(distance) < nearEnough || search.reversals >= mostReversals;
+        search.over = std::abs(distance) < nearEnough || search.reversals >= mostTurns;
         if (!search.over) temperature.kelvin = static_cast<uint32_t>(now + move);
         dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set by hand
     }
@@ -179,20 +178,24 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
     constexpr double kpMin = 0.05, kpMax = 0.5;
     constexpr int all = 3, mostArrived = 3 * all;
     if (!search.over) {
-        if (!search.best || seen.Tint() < search.best->Tint()) search.best = seen;
         const size_t color = *active;
         active = color == red ? blue : color == blue ? green : red;
         const GainTable &table = colors.tables[color];
         int &gain = dials.gains.*ColorGains::dials[color];
         const int before = gain, least = settings.gainMin, most = settings.gainMax;
+        const bool hasLeast = HasLeast(dials.gains, least);
+        const bool isGrey = hasLeast && seen.Tint() <= settings.hysteresis;
+        if (!search.best || (hasLeast && seen.Tint() < search.best->Tint())) search.best = seen;
 
+        // White tells only that there is at least so much of a colour.
         const int64_t missing =
-            MissingFactor(color, colors, dials.gains, Uncorrected(seen.colors, correction), least);
+            channels[color].measured > 250
+                ? -table[gain] / 3
+                : MissingFactor(color, settings, colors, dials.gains, Uncorrected(seen.colors, correction));
         const int nearest = std::clamp(table.Nearest(table[gain] + missing), least, most);
         search.arrived = table[nearest] == table[gain] ? search.arrived + 1 : 0;
         gain = std::clamp(gain, least, most);
         // If a tint is left where all gains have arrived, each tries its neighbours twice.
-        const bool isGrey = seen.Tint() <= settings.hysteresis;
         if (!isGrey && (search.arrived == 0 || search.arrived > all)) {
             const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
             gain = table.Move(gain, regulators[color].Step(missing, kp), least, most);

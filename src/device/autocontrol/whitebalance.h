@@ -58,9 +58,14 @@ private:
     // Dials, and the colours of a picture that was taken with them, without the offsets.
     struct Sight {
         Dials dials;
-        Rgb colors;
-        double Tint() const { return std::ranges::max(colors) - std::ranges::min(colors); }
-        bool Resembles(const Sight &other, double tolerance) const;
+        Rgb colors{};
+        double Tint() const { return TintBeside({}); }
+        double TintBeside(const Sight &other) const
+        {
+            const auto [least, most] = std::minmax(
+                {colors[0] - other.colors[0], colors[1] - other.colors[1], colors[2] - other.colors[2]});
+            return most - least;
+        }
     };
     // The search for the gains that suit a light. After it the white balance rests until the colours change.
     struct Search {
