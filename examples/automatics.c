@@ -59,7 +59,7 @@ int main(void)
     check(vx_CaptureVideo(camera, VX_DONT_WAIT));
     regulate(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, 1, VX_EVENT_BRIGHTNESS_DONE);
     if (sensor.red_gain)
-        regulate(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS,
+        regulate(VX_AUTO_SET_WHITE_BALANCE_ONCE, VX_AUTO_SET_WHITE_BALANCE, VX_WHITE_BALANCE_BY_GAINS,
                  VX_EVENT_WHITE_BALANCE_DONE);
     check(vx_StopLiveVideo(camera, VX_WAIT));
     save("after.png");

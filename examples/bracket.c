@@ -55,13 +55,13 @@ int main(void)
     tell(VX_SEQUENCER_SET_CONFIGURING, 0);
     tell(VX_SEQUENCER_SET_RUNNING, 1);
 
-    VxEventInit event = {.id = VX_EVENT_FRAME};
+    VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
     for (int set = 0; set < steps; set++) {
         char file[32];
         snprintf(file, sizeof file, "bracket-%gms.png", exposures[set]);
-        VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
+        VxEventWait wait = {.id = VX_EVENT_IMAGE_READY, .timeout = 2000};
         check(vx_FreezeVideo(camera, VX_DONT_WAIT));
         check(vx_ForceTrigger(camera));
         check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));

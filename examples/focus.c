@@ -33,7 +33,7 @@ static void save(const char *file)
 {
     for (int i = 0; i < 2; i++) check(vx_FreezeVideo(camera, VX_WAIT));
     check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
-    printf("%s with the lens at %u\n", file, ask(VX_FOCUS_GET_PLACE));
+    printf("%s with the lens at %u\n", file, ask(VX_FOCUS_GET_POSITION));
 }
 
 int main(void)
@@ -50,7 +50,7 @@ int main(void)
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
     check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
-    tell(VX_FOCUS_SET_PLACE, ask(VX_FOCUS_GET_PLACE_MIN));
+    tell(VX_FOCUS_SET_POSITION, ask(VX_FOCUS_GET_POSITION_MIN));
     save("blurred.png");
 
     VxFocusCallback callback = {print, stdout};

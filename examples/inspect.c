@@ -24,7 +24,7 @@ static void print_pictures(uint32_t camera)
            sensor.color == VX_SENSOR_MONO ? "mono" : "colour");
 
     double rate, shortest, longest, step;
-    if (vx_SetFrameRate(camera, VX_ASK, &rate) == VX_SUCCESS &&
+    if (vx_SetFrameRate(camera, VX_QUERY, &rate) == VX_SUCCESS &&
         vx_GetFrameTimeRange(camera, &shortest, &longest, &step) == VX_SUCCESS)
         printf("  frame rate   %.1f a second, of up to %.1f\n", rate, 1 / shortest);
 

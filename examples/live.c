@@ -40,13 +40,13 @@ int main(int count, char **arguments)
         check(vx_AddSeqBuf(camera, id));
     }
 
-    VxEventInit event = {.id = VX_EVENT_FRAME};
+    VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
 
     check(vx_CaptureVideo(camera, VX_DONT_WAIT));
     for (uint32_t frames = 0; frames < 100;) {
-        VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
+        VxEventWait wait = {.id = VX_EVENT_IMAGE_READY, .timeout = 2000};
         check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
         frames += wait.count;
         double rate;

@@ -35,7 +35,7 @@ int main(void)
 
     save("noise-before.png");
     puts("Calibrating, for up to a minute");
-    if (vx_CalibrateFPN(camera, VX_NOISE_CALIBRATE, NULL, 0)) {
+    if (vx_CalibrateFPN(camera, VX_FPN_CALIBRATE, NULL, 0)) {
         fputs("This takes a PYTHON sensor that looks at an evenly lit white surface. For a simulated one:\n"
               "Sensor = 554 and Picture = white in simulation.ini\n",
               stderr);

@@ -17,7 +17,7 @@ static void check(int code)
 static void save(const char *file)
 {
     for (int i = 0; i < 3; i++) {
-        VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
+        VxEventWait wait = {.id = VX_EVENT_IMAGE_READY, .timeout = 2000};
         check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
     }
     check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
@@ -49,7 +49,7 @@ int main(void)
         check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
         check(vx_AddSeqBuf(camera, id));
     }
-    VxEventInit event = {.id = VX_EVENT_FRAME};
+    VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
     check(vx_CaptureVideo(camera, VX_DONT_WAIT));

@@ -47,10 +47,10 @@ int main(void)
     choose(VGA);
     check(vx_CaptureVideo(camera, VX_WAIT));
     /* A place of our own also ends the continuous focus that the module starts with. */
-    check(vx_Focus(camera, VX_FOCUS_SET_PLACE, &place, sizeof place));
+    check(vx_Focus(camera, VX_FOCUS_SET_POSITION, &place, sizeof place));
     check(vx_Focus(camera, VX_FOCUS_START_ONCE, NULL, 0));
     check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
-    check(vx_Focus(camera, VX_FOCUS_GET_PLACE, &place, sizeof place));
+    check(vx_Focus(camera, VX_FOCUS_GET_POSITION, &place, sizeof place));
     printf("the lens rests at %u\n", place);
     check(vx_StopLiveVideo(camera, VX_WAIT));
 

@@ -15,7 +15,7 @@ static void check(int code)
 
 static void save(const char *file, double exposure)
 {
-    VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
+    VxEventWait wait = {.id = VX_EVENT_IMAGE_READY, .timeout = 2000};
     check(vx_FreezeVideo(camera, VX_DONT_WAIT));
     check(vx_ForceTrigger(camera));
     check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
@@ -29,11 +29,11 @@ int main(void)
     char *pixels;
     int32_t id;
     double exposure = 2;
-    VxAoiTurn second = {.area = 1, .frames = 1, .exposure = 30, .detached = 1};
+    VxAlternatingArea second = {.area = 1, .frames = 1, .exposure = 30, .detached = 1};
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     uint32_t areas;
-    check(vx_AOI(camera, VX_AOI_GET_TURNS_SUPPORTED, &areas, sizeof areas));
+    check(vx_AOI(camera, VX_AOI_GET_ALTERNATING_SUPPORTED, &areas, sizeof areas));
     if (!areas) {
         fputs("Only e2v sensors let areas take turns. For a simulated one: Sensor = 81 in simulation.ini\n",
               stderr);
@@ -47,10 +47,10 @@ int main(void)
      * area. */
     check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
     check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure));
-    check(vx_AOI(camera, VX_AOI_SET_TURN, &second, sizeof second));
-    check(vx_AOI(camera, VX_AOI_SET_TURNS, &second.area, sizeof second.area));
+    check(vx_AOI(camera, VX_AOI_SET_ALTERNATING_AREA, &second, sizeof second));
+    check(vx_AOI(camera, VX_AOI_SET_ALTERNATING_MASK, &second.area, sizeof second.area));
 
-    VxEventInit event = {.id = VX_EVENT_FRAME};
+    VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
     save("turns-short.png", exposure);

@@ -12,7 +12,7 @@
  *
  * A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX, _STEP,
  * _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or
- * _LIST, as in VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question to pass in place of a
+ * _LIST, as in VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. QUERY is a question to pass in place of a
  * value; the function then returns the answer, not a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
@@ -77,9 +77,9 @@ enum {
     VX_OUT_OF_MEMORY = 127,
     VX_CAPTURE_RUNNING = 140, /* capture has to be stopped first */
     VX_NO_MEMORY_BOARD = 143,
-    VX_TRIGGER_SET = 148,
+    VX_TRIGGER_ACTIVE = 148,
     VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
-    VX_TRIGGER_MISSING = 156,
+    VX_TRIGGER_REQUIRED = 156,
     VX_INVALID_SIZE = 158,        /* of a record; most functions answer VX_INVALID_PARAMETER */
     VX_INVALID_I2C_ADDRESS = 176, /* of a device that the library drives itself */
     VX_ACCESS_DENIED = 1008,      /* the camera is open already, or busy */
@@ -93,7 +93,7 @@ enum {
 };
 
 /* In place of a value: asks for the current one. */
-enum { VX_ASK = 0x8000 };
+enum { VX_QUERY = 0x8000 };
 
 /* A place or a size, in pixels. */
 typedef struct {
@@ -133,7 +133,7 @@ VX_API int vx_GetCameraList(VxCameraList *list);
  * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added: the sensor isn't started, and stays as it is. */
 enum {
     VX_BY_DEVICE_ID = 0x8000,
-    VX_BY_HANDLE = 0x4000, /* only for VX_DEVICE_MODE */
+    VX_BY_HANDLE = 0x4000, /* only for VX_DEVICE_CFG_MODE */
     VX_WITHOUT_SENSOR = 0x40000,
 };
 
@@ -155,7 +155,7 @@ VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 enum { VX_STATUS_STANDBY = 24 };
 /* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off. The
  * sensor then refuses exposure, gain, area and the like (VX_IN_STANDBY). 0 leaves it, as does the next
- * capture; VX_ASK asks. */
+ * capture; VX_QUERY asks. */
 VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
 VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
@@ -269,7 +269,7 @@ VX_API int vx_GetRevisionInfo(uint32_t handle, VxRevisionInfo *info);
 /* For manufacture: stores what vx_GetRevisionInfo gets. */
 VX_API int vx_WriteRevisionInfo(uint32_t handle, const VxRevisionInfo *info);
 
-/* Stores a camera id, 1 to 254, in the camera; not in standby. VX_ASK asks. */
+/* Stores a camera id, 1 to 254, in the camera; not in standby. VX_QUERY asks. */
 VX_API int vx_SetCameraID(uint32_t handle, int32_t id);
 
 enum { VX_SENSOR_ID_SET = 16, VX_SENSOR_ID_GET = 17 /* 0: none is stored */ };
@@ -357,19 +357,19 @@ VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode,
 
 /* How long a call waits for its picture: not at all, or as long as it takes. Any other number: that many
  * units of 10 ms, but at least 4. While it waits, vx_StopLiveVideo waits, too. With VX_DONT_WAIT,
- * VX_EVENT_FRAME reports the picture, and vx_StopLiveVideo can cancel it. */
+ * VX_EVENT_IMAGE_READY reports the picture, and vx_StopLiveVideo can cancel it. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
 /* Takes one picture into the next image of the ring, and ends live pictures. VX_TIMED_OUT: none came in time;
  * it is cancelled. While a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without limit,
- * for the input as long as vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_FRAME then, or call
+ * for the input as long as vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_IMAGE_READY then, or call
  * vx_ForceTrigger from another thread. A setting that stops the sensor restarts an awaited picture: if an
  * edge reached the input just before, it has to come again. A loaded parameter set, a reset, a power profile
  * and unplugging end a single picture; live ones go on. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * when the first is there, or has found no free image. VX_ASK asks whether live pictures come: 1 or 0. */
+ * when the first is there, or has found no free image. VX_QUERY asks whether live pictures come: 1 or 0. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
@@ -416,12 +416,12 @@ VX_API int vx_ResetCaptureErrorInfo(uint32_t handle);
 enum {
     VX_CAPTURE_SET_BACKLOG = 1, /* leave a frame out when more than this many wait behind it; 0: never */
     VX_CAPTURE_GET_BACKLOG = 2,
-    VX_CAPTURE_SET_MEMORY = 3, /* MiB; more is taken if VX_CAPTURE_SET_FRAMES needs more */
-    VX_CAPTURE_GET_MEMORY = 4,
-    VX_CAPTURE_GET_MEMORY_DEFAULT = 5,
-    VX_CAPTURE_SET_FRAMES = 6, /* room for at least this many frames of the largest size; up to 256 */
-    VX_CAPTURE_GET_FRAMES = 7,
-    VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
+    VX_CAPTURE_SET_BUFFER_MEMORY = 3, /* MiB; more is taken if VX_CAPTURE_SET_BUFFER_COUNT needs more */
+    VX_CAPTURE_GET_BUFFER_MEMORY = 4,
+    VX_CAPTURE_GET_BUFFER_MEMORY_DEFAULT = 5,
+    VX_CAPTURE_SET_BUFFER_COUNT = 6, /* room for at least this many frames of the largest size; up to 256 */
+    VX_CAPTURE_GET_BUFFER_COUNT = 7,
+    VX_CAPTURE_GET_BUFFER_COUNT_DEFAULT = 8,
 };
 /* Memory for frames on their way. Records are uint32_t. Stop a capture before you set memory or frames. */
 VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -550,41 +550,41 @@ enum {
     VX_DISPLAY_BLENDED = 4, /* as VX_DISPLAY_OPENGL, also for UYVY and CbYCrY; the overlay can have alpha */
     VX_DISPLAY_OPENGL = 8,  /* drawn by OpenGL, with an overlay; for BGRA8, BGR8, MONO8 and SENSOR_RAW8 */
     VX_DISPLAY_HARDWARE_OVERLAY = 0x100, /* with VX_DISPLAY_LAYER: refused, there are none */
-    VX_DISPLAY_GREY = 0x800,             /* shown without colours */
+    VX_DISPLAY_GRAY = 0x800,             /* shown without colours */
     VX_DISPLAY_RAW = 0x1000,             /* the sensor's samples are shown */
     VX_DISPLAY_DRAWING = 0x2000,         /* with VX_DISPLAY_LAYER: the application draws above the picture */
 };
-/* Chooses how live pictures get into the window, even while a capture runs; VX_ASK asks. In the modes of
+/* Chooses how live pictures get into the window, even while a capture runs; VX_QUERY asks. In the modes of
  * OpenGL frames don't go into the ring, and you need no image memory: the library's own is then the active
  * one. It can't be freed, and moves when the picture's size changes. If the display can't be opened, the call
  * fails, and the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
- * VX_DISPLAY_GREY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes them otherwise. */
+ * VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes them otherwise. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: one of the first three, without which nothing is drawn, and any of the others.
  * The picture is turned or mirrored, then scaled; what fits is shown, from its upper left corner. */
 enum {
-    VX_RENDER_OWN_SIZE = 1,
+    VX_RENDER_ACTUAL_SIZE = 1,
     VX_RENDER_FIT = 2, /* to the window, from the position of vx_SetDisplayPos on */
     VX_RENDER_HALF = 4,
-    VX_RENDER_UPSIDE_DOWN = 0x10,
-    VX_RENDER_TURN_90 = 0x20, /* clockwise; not together with VX_RENDER_UPSIDE_DOWN or a position */
-    VX_RENDER_TURN_180 = 0x40,
-    VX_RENDER_TURN_270 = 0x2000,
+    VX_RENDER_MIRROR_UP_DOWN = 0x10,
+    VX_RENDER_ROTATE_90 = 0x20, /* clockwise; not together with VX_RENDER_MIRROR_UP_DOWN or a position */
+    VX_RENDER_ROTATE_180 = 0x40,
+    VX_RENDER_ROTATE_270 = 0x2000,
     VX_RENDER_RED = 0x80, /* one plane of VX_CM_RGB8_PLANAR, in its own colour */
     VX_RENDER_GREEN = 0x100,
     VX_RENDER_BLUE = 0x200,
-    VX_RENDER_RED_AS_GREY = 0x400, /* one plane of VX_CM_RGB8_PLANAR, without colour */
-    VX_RENDER_GREEN_AS_GREY = 0x800,
-    VX_RENDER_BLUE_AS_GREY = 0x1000,
+    VX_RENDER_RED_AS_GRAY = 0x400, /* one plane of VX_CM_RGB8_PLANAR, without colour */
+    VX_RENDER_GREEN_AS_GRAY = 0x800,
+    VX_RENDER_BLUE_AS_GRAY = 0x1000,
     VX_RENDER_DRAWABLE = 0x8000, /* the window may be any X11 drawable */
 };
-/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_ASK asks. */
+/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_QUERY asks. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 /* Paints an image memory into a window. Without the window or an X server nothing is drawn and nothing fails.
  * A live capture keeps writing into the image unless it is locked. */
 VX_API int vx_RenderBitmap(uint32_t handle, int32_t id, void *window, uint32_t mode);
-enum { VX_DISPLAY_ASK_X = 0x8000, VX_DISPLAY_ASK_Y = 0x8001 };
+enum { VX_DISPLAY_QUERY_X = 0x8000, VX_DISPLAY_QUERY_Y = 0x8001 };
 /* Where in the window the processor paints the picture's upper left corner. X may be a question. */
 VX_API int vx_SetDisplayPos(uint32_t handle, int32_t x, int32_t y);
 
@@ -706,13 +706,13 @@ enum {
     VX_TRIGGER_RISING_SYNC = 32,
     VX_TRIGGER_WHILE_LOW = 64,   /* frames for as long as the input is low */
     VX_TRIGGER_WHILE_HIGH = 128, /* frames for as long as the input is high */
-    VX_TRIGGER_KIND = 0xFF,      /* the bits of all kinds of triggers */
+    VX_TRIGGER_KIND_MASK = 0xFF, /* the bits of all kinds of triggers */
     VX_TRIGGER_LIVE = 0x1000,
-    VX_TRIGGER_ASK_SUPPORTED = 0x8001,
+    VX_TRIGGER_QUERY_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_ASK asks, but leaves out VX_TRIGGER_LIVE. A
+/* Chooses what starts a frame, from the next capture on; VX_QUERY asks, but leaves out VX_TRIGGER_LIVE. A
  * capture that has already begun, single or live, keeps its trigger. Live capture is refused with a trigger
- * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
+ * (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
  * FCB-MA130 and MCB1172 have no live pictures by triggers. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
@@ -721,15 +721,15 @@ VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {
-    VX_TRIGGER_ASK_DELAY_MIN = 0x8001,
-    VX_TRIGGER_ASK_DELAY_MAX = 0x8002,
-    VX_TRIGGER_ASK_DELAY_STEP = 0x8003,
+    VX_TRIGGER_QUERY_DELAY_MIN = 0x8001,
+    VX_TRIGGER_QUERY_DELAY_MAX = 0x8002,
+    VX_TRIGGER_QUERY_DELAY_STEP = 0x8003,
 };
 /* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000, except 32768 to 32771, which
- * are VX_ASK and the questions above. */
+ * are VX_QUERY and the questions above. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
-/* VX_ASK asks how many triggers came; any other value resets the count. Network cameras count none. */
+/* VX_QUERY asks how many triggers came; any other value resets the count. Network cameras count none. */
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
@@ -769,8 +769,8 @@ enum {
  * nothing. */
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-enum { VX_GLOBAL_SHUTTER_ASK = 16, VX_GLOBAL_SHUTTER_ASK_SUPPORTED = 32 };
-/* 1: all lines of the sensor are exposed at the same time; 0: one after another. VX_GLOBAL_SHUTTER_ASK
+enum { VX_GLOBAL_SHUTTER_QUERY = 16, VX_GLOBAL_SHUTTER_QUERY_SUPPORTED = 32 };
+/* 1: all lines of the sensor are exposed at the same time; 0: one after another. VX_GLOBAL_SHUTTER_QUERY
  * answers 7 where there is no choice: VxSensorInfo says what the sensor does. With 1 the Aptina 1590 has no
  * trigger delay, and loses one that was set. */
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
@@ -802,10 +802,10 @@ enum {
     VX_FLASH_TRIGGERED_HIGH = 2,
     VX_FLASH_STEADY_HIGH = 3,
     VX_FLASH_STEADY_LOW = 4,
-    VX_FLASH_FREE_LOW = 5, /* for frames that come by themselves; refused with a trigger */
-    VX_FLASH_FREE_HIGH = 6,
-    VX_FLASH_FUNCTION = 0xF,   /* the bits of all functions */
-    VX_FLASH_ON_LINE_1 = 0x10, /* to be added; line 2 is 0x20 and so on, up to line 6 */
+    VX_FLASH_FREE_RUN_LOW = 5, /* for frames that come by themselves; refused with a trigger */
+    VX_FLASH_FREE_RUN_HIGH = 6,
+    VX_FLASH_FUNCTION_MASK = 0xF, /* the bits of all functions */
+    VX_FLASH_ON_LINE_1 = 0x10,    /* to be added; line 2 is 0x20 and so on, up to line 6 */
 };
 
 enum {
@@ -836,14 +836,14 @@ enum {
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
-    VX_FLASH_ASK_DELAY = -1,
-    VX_FLASH_ASK_DURATION = -2,
-    VX_FLASH_ASK_DELAY_MAX = -3,
-    VX_FLASH_ASK_DURATION_MAX = -4,
-    VX_FLASH_ASK_DELAY_MIN = -5, /* after the trigger */
-    VX_FLASH_ASK_DURATION_MIN = -6,
-    VX_FLASH_ASK_DELAY_STEP = -7,
-    VX_FLASH_ASK_DURATION_STEP = -8,
+    VX_FLASH_QUERY_DELAY = -1,
+    VX_FLASH_QUERY_DURATION = -2,
+    VX_FLASH_QUERY_DELAY_MAX = -3,
+    VX_FLASH_QUERY_DURATION_MAX = -4,
+    VX_FLASH_QUERY_DELAY_MIN = -5, /* after the trigger */
+    VX_FLASH_QUERY_DURATION_MIN = -6,
+    VX_FLASH_QUERY_DELAY_STEP = -7,
+    VX_FLASH_QUERY_DURATION_STEP = -8,
 };
 /* The old form of VX_IO_SET_FLASH; a delay below the least becomes the least. In place of a delay it takes a
  * question, and returns the value. */
@@ -905,19 +905,19 @@ enum {
     VX_IO_SET_PWM_LINES = 28, /* others that had it become plain outputs */
     VX_IO_GET_LINE = 29,      /* VxLine */
     VX_IO_SET_LINE = 30,
-    VX_IO_GET_FIXED_LEVELS = 0x8001,   /* bit 0 the flash output, bit 1 the trigger input */
-    VX_IO_GET_FURTHER_LEVELS = 0x8002, /* of a group that the firmware reports separately */
+    VX_IO_GET_FIXED_LEVELS = 0x8001, /* bit 0 the flash output, bit 1 the trigger input */
+    VX_IO_GET_EXTRA_LEVELS = 0x8002, /* of a group that the firmware reports separately */
 };
 
-enum { VX_IO_ASK_FIXED_LEVELS = 0x8001, VX_IO_ASK_FURTHER_LEVELS = 0x8002, VX_IO_ASK_LINES = 0x8004 };
-/* As VX_IO_SET_LEVELS; also takes VX_ASK and the questions VX_IO_ASK_..._LEVELS and _LINES. */
+enum { VX_IO_QUERY_FIXED_LEVELS = 0x8001, VX_IO_QUERY_EXTRA_LEVELS = 0x8002, VX_IO_QUERY_LINES = 0x8004 };
+/* As VX_IO_SET_LEVELS; also takes VX_QUERY and the questions VX_IO_QUERY_..._LEVELS and _LINES. */
 VX_API int vx_SetIO(uint32_t handle, uint32_t levels);
 
-enum { VX_IO_ASK_INPUTS_SUPPORTED = 0x8001, VX_IO_ASK_OUTPUTS_SUPPORTED = 0x8002 };
-/* As VX_IO_SET_OUTPUTS; also takes VX_ASK and the questions VX_IO_ASK_..._SUPPORTED. */
+enum { VX_IO_QUERY_INPUTS_SUPPORTED = 0x8001, VX_IO_QUERY_OUTPUTS_SUPPORTED = 0x8002 };
+/* As VX_IO_SET_OUTPUTS; also takes VX_QUERY and the questions VX_IO_QUERY_..._SUPPORTED. */
 VX_API int vx_SetIOMask(uint32_t handle, uint32_t outputs);
 
-/* Switches the plain LED off or on, or toggles it; also takes VX_ASK. */
+/* Switches the plain LED off or on, or toggles it; also takes VX_QUERY. */
 VX_API int vx_SetLED(uint32_t handle, uint32_t state);
 
 /* Commands of vx_IO for the multi-I/O board, which opens like a camera; cameras answer VX_FAILURE. The record
@@ -956,8 +956,8 @@ enum {
 };
 /* Two addresses after the registers of VX_SPACE_CONFIGURATION; write 0 or 1 to them. */
 enum {
-    VX_REGISTER_LIVE = 2048,        /* 0 stops any capture, 1 starts live capture */
-    VX_REGISTER_FRAMES_GO_ON = 2049 /* 0 suspends a capture; it resumes after as many 1s as 0s */
+    VX_REGISTER_LIVE = 2048,          /* 0 stops any capture, 1 starts live capture */
+    VX_REGISTER_RESUME_CAPTURE = 2049 /* 0 suspends a capture; it resumes after as many 1s as 0s */
 };
 /* Reads size bytes, at most 228. */
 VX_API int vx_ReadFPGARegister(uint32_t handle, uint32_t space, uint32_t address, void *data, int32_t size);
@@ -967,7 +967,7 @@ VX_API int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t addres
                                 const void *mask, int32_t size);
 
 enum {
-    VX_I2C_OWN_DEVICE = 0x5A000000,    /* added to a device: it may be one that the library drives itself */
+    VX_I2C_INTERNAL_DEVICE = 0x5A000000, /* added to a device: it may be one that the library drives itself */
     VX_I2C_DONT_WAIT = 0x800000,       /* added to a device: a write doesn't wait until that answers again */
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
     VX_I2C_NO_REGISTER = 0x20000000,   /* in place of a register: the device has none */
@@ -1006,9 +1006,9 @@ typedef struct {
     uint32_t minimum, maximum, increment; /* limits below 0 have to be read as int32_t */
 } VxIntegerRange;
 
-enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_FINE = 2, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_SECOND = 8 };
+enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_FINE = 2, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_DUAL = 8 };
 enum {
-    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: VX_EXPOSURE_SETTABLE to _SECOND, one bit each */
+    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: VX_EXPOSURE_SETTABLE to _DUAL, one bit each */
     VX_EXPOSURE_GET_DEFAULT = 2,   /* double; 0: as long as the frame rate allows */
     VX_EXPOSURE_GET_MIN = 3,       /* double */
     VX_EXPOSURE_GET_MAX = 4,
@@ -1028,13 +1028,13 @@ enum {
     /* While it is on, frames are as long as the exposure needs, whatever vx_SetFrameRate says, and PYTHON
      * sensors expose for 0.5 s or longer. Set frame rate and exposure again after switching it off. */
     VX_EXPOSURE_SET_LONG_MODE = 18,
-    /* SECOND, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
+    /* DUAL_RATIO, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
      * off. Each of the two exposures then fills one half of the picture; in a partial readout their lines
      * alternate. The area's top and height have to be multiples of 4. */
-    VX_EXPOSURE_GET_SECOND_DEFAULT = 19,
-    VX_EXPOSURE_GET_SECOND_RANGE = 20, /* VxIntegerRange */
-    VX_EXPOSURE_GET_SECOND = 21,
-    VX_EXPOSURE_SET_SECOND = 22,
+    VX_EXPOSURE_GET_DUAL_RATIO_DEFAULT = 19,
+    VX_EXPOSURE_GET_DUAL_RATIO_RANGE = 20, /* VxIntegerRange */
+    VX_EXPOSURE_GET_DUAL_RATIO = 21,
+    VX_EXPOSURE_SET_DUAL_RATIO = 22,
     VX_EXPOSURE_GET_LONG_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
     VX_EXPOSURE_SET_LONG_RATE = 24,
 };
@@ -1043,15 +1043,15 @@ enum {
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
-    VX_EXPOSURE_ASK_DEFAULT = 0x8001,
-    VX_EXPOSURE_ASK_MIN = 0x8002,
-    VX_EXPOSURE_ASK_MAX = 0x8003,
-    VX_EXPOSURE_ASK_STEP = 0x8004,
-    VX_EXPOSURE_ASK_FINE_STEP = 0x8005,
+    VX_EXPOSURE_QUERY_DEFAULT = 0x8001,
+    VX_EXPOSURE_QUERY_MIN = 0x8002,
+    VX_EXPOSURE_QUERY_MAX = 0x8003,
+    VX_EXPOSURE_QUERY_STEP = 0x8004,
+    VX_EXPOSURE_QUERY_FINE_STEP = 0x8005,
 };
 /* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it, and the
- * answers to VX_ASK and the questions above. 0 means the longest time: that of a frame, so set the frame rate
- * first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
+ * answers to VX_QUERY and the questions above. 0 means the longest time: that of a frame, so set the frame
+ * rate first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
@@ -1070,14 +1070,14 @@ enum {
  * afterwards, and then the exposure. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-enum { VX_PIXEL_CLOCK_ASK_DEFAULT = 0x8001, VX_PIXEL_CLOCK_ASK_STEP = 0x8005 };
-/* The old form of VX_PIXEL_CLOCK_SET; VX_ASK asks. */
+enum { VX_PIXEL_CLOCK_QUERY_DEFAULT = 0x8001, VX_PIXEL_CLOCK_QUERY_STEP = 0x8005 };
+/* The old form of VX_PIXEL_CLOCK_SET; VX_QUERY asks. */
 VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
 /* The old form of VX_PIXEL_CLOCK_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
 
-enum { VX_FRAME_RATE_ASK_DEFAULT = 0x8001 };
-/* Sets the nearest frame rate that is possible; result, if not null, gets it, and the answers to VX_ASK and
+enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 };
+/* Sets the nearest frame rate that is possible; result, if not null, gets it, and the answers to VX_QUERY and
  * the question above. Set it after clock and area, as both change it, and before the exposure: one that is
  * longer than the frame is cut, and stays cut. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
@@ -1154,8 +1154,8 @@ enum {
     VX_SEQUENCER_SELECT_SET = 13,
     VX_SEQUENCER_GET_SELECTED_SET = 14,
     VX_SEQUENCER_STORE_SET = 10, /* no record: the selected set takes the enabled features as they are now */
-    VX_SEQUENCER_SET_START = 11,
-    VX_SEQUENCER_GET_START = 12,
+    VX_SEQUENCER_SET_START_SET = 11,
+    VX_SEQUENCER_GET_START_SET = 12,
     VX_SEQUENCER_GET_PATH_COUNT = 30,
     VX_SEQUENCER_SET_PATH = 15, /* VxSequencerPath */
     VX_SEQUENCER_GET_PATH = 16, /* VxSequencerPath, of which you give the index */
@@ -1186,21 +1186,21 @@ VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint
 enum { VX_KEEP = -1 };
 
 enum {
-    VX_GAIN_ASK = 0x8000,
-    VX_GAIN_ASK_DEFAULT = 0x8004,
+    VX_GAIN_QUERY = 0x8000,
+    VX_GAIN_QUERY_DEFAULT = 0x8004,
     VX_GAIN_FACTOR_GET = 0x8000,
     VX_GAIN_FACTOR_SET = 0x8004,         /* sets the gain that comes nearest to the factor value */
     VX_GAIN_FACTOR_GET_DEFAULT = 0x8008, /* the factor of the default gain */
     VX_GAIN_FACTOR_GET_OF_GAIN = 0x800C, /* the factor of the gain value */
-    /* The channel, to be added to VX_GAIN_ASK... and VX_GAIN_FACTOR_... */
+    /* The channel, to be added to VX_GAIN_QUERY... and VX_GAIN_FACTOR_... */
     VX_GAIN_MASTER = 0,
     VX_GAIN_RED = 1,
     VX_GAIN_GREEN = 2,
     VX_GAIN_BLUE = 3,
 };
-/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. A master
- * gain ends automatic gain, even the sensor's own. It is refused while the sensor regulates gain and exposure
- * as one (VX_AUTO_SET_SENSOR_BOTH). */
+/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_QUERY + VX_GAIN_RED. A
+ * master gain ends automatic gain, even the sensor's own. It is refused while the sensor regulates gain and
+ * exposure as one (VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN). */
 VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
 /* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure, such as
@@ -1208,7 +1208,7 @@ VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int3
  * vx_SetHardwareGain. */
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
-enum { VX_GAIN_ASK_BOOST = 0x8008, VX_GAIN_ASK_BOOST_SUPPORTED = 2 };
+enum { VX_GAIN_QUERY_BOOST = 0x8008, VX_GAIN_QUERY_BOOST_SUPPORTED = 2 };
 /* Switches a further stage of gain: 1 on, 0 off. */
 VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
@@ -1228,14 +1228,14 @@ enum {
 VX_API int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
-    VX_BLACK_LEVEL_ASK_OFFSET = 0x8001,
-    VX_BLACK_LEVEL_ASK_MODE_DEFAULT = 0x8002,
-    VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT = 0x8003,
-    VX_BLACK_LEVEL_ASK_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC and _OFFSET_SETTABLE, as bits */
+    VX_BLACK_LEVEL_QUERY_OFFSET = 0x8001,
+    VX_BLACK_LEVEL_QUERY_MODE_DEFAULT = 0x8002,
+    VX_BLACK_LEVEL_QUERY_OFFSET_DEFAULT = 0x8003,
+    VX_BLACK_LEVEL_QUERY_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC and _OFFSET_SETTABLE, as bits */
     VX_BLACK_LEVEL_OFFSET_SETTABLE = 0x20,
 };
 /* Sets black level mode and offset; VX_KEEP keeps either. A sensor with one mode keeps that. Mode may be a
- * question; VX_ASK asks for the mode. */
+ * question; VX_QUERY asks for the mode. */
 VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
 
 /* ---- Area and size of the picture ---- */
@@ -1288,7 +1288,7 @@ typedef struct {
     uint32_t reserved2[2];
     uint32_t placed; /* out; 0: it lies where the main area does */
     uint32_t reserved3[15];
-} VxAoiTurn;
+} VxAlternatingArea;
 
 /* May be added to the x or the y of a position, and holds until a position is set without it. On that axis,
  * pictures then lie in their image memory where the area lies: with the first pixel in column x or line y.
@@ -1320,16 +1320,17 @@ enum {
     /* VxRect: where automatics measure brightness and colours: a part of the area; its x and y have the same
      * origin as the area's. In a mirrored picture it lies where it is seen. Another area, binning or
      * subsampling makes it the whole picture again. */
-    VX_AOI_SET_BRIGHTNESS = 48,
-    VX_AOI_GET_BRIGHTNESS = 49,
-    VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours; a refusal makes it the whole picture again */
-    VX_AOI_GET_WHITE_BALANCE = 51,
+    VX_AOI_SET_BRIGHTNESS_AREA = 48,
+    VX_AOI_GET_BRIGHTNESS_AREA = 49,
+    VX_AOI_SET_WHITE_BALANCE_AREA =
+        50, /* refused without colours; a refusal makes it the whole picture again */
+    VX_AOI_GET_WHITE_BALANCE_AREA = 51,
     /* Areas that take turns. They exclude binning, the scaler, a list and a partial readout. */
-    VX_AOI_GET_TURNS_SUPPORTED = 80, /* uint32_t: one bit for each area */
-    VX_AOI_SET_TURN = 81,            /* VxAoiTurn. Out: what the sensor makes of it */
-    VX_AOI_GET_TURN = 82,            /* that of the area which the record names */
-    VX_AOI_SET_TURNS = 83,           /* uint32_t: 0, 1, 3 or 7; those that are left out lose their place */
-    VX_AOI_GET_TURNS = 84,
+    VX_AOI_GET_ALTERNATING_SUPPORTED = 80, /* uint32_t: one bit for each area */
+    VX_AOI_SET_ALTERNATING_AREA = 81,      /* VxAlternatingArea. Out: what the sensor makes of it */
+    VX_AOI_GET_ALTERNATING_AREA = 82,      /* that of the area which the record names */
+    VX_AOI_SET_ALTERNATING_MASK = 83,      /* uint32_t: 0, 1, 3 or 7; those left out lose their place */
+    VX_AOI_GET_ALTERNATING_MASK = 84,
     VX_AOI_SET_LIST = 512, /* VxAoiList. A colour mode that needs more lines ends it */
     VX_AOI_CHECK_LIST = 517,
     VX_AOI_GET_LIST = 1024,
@@ -1358,21 +1359,21 @@ VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t s
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
 
 enum {
-    VX_AREA_SET_BRIGHTNESS = 0x8000,
-    VX_AREA_GET_BRIGHTNESS = 0x8001,
+    VX_AREA_SET_BRIGHTNESS_AREA = 0x8000,
+    VX_AREA_GET_BRIGHTNESS_AREA = 0x8001,
     VX_AREA_SET = 0x8002,
     VX_AREA_GET = 0x8003,
-    VX_AREA_SET_WHITE_BALANCE = 0x8004,
-    VX_AREA_GET_WHITE_BALANCE = 0x8005,
+    VX_AREA_SET_WHITE_BALANCE_AREA = 0x8004,
+    VX_AREA_GET_WHITE_BALANCE_AREA = 0x8005,
 };
 /* The old form of the commands of vx_AOI that have these names. */
 VX_API int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width,
                      uint32_t *height);
 
 enum {
-    VX_POSITION_ABSOLUTE = 0x8000,       /* may be added to x and y, as VX_AOI_ABSOLUTE */
-    VX_POSITION_ASK_ABSOLUTE_X = 0xC001, /* VX_POSITION_ABSOLUTE or 0 */
-    VX_POSITION_ASK_ABSOLUTE_Y = 0xC002,
+    VX_POSITION_ABSOLUTE = 0x8000,         /* may be added to x and y, as VX_AOI_ABSOLUTE */
+    VX_POSITION_QUERY_ABSOLUTE_X = 0xC001, /* VX_POSITION_ABSOLUTE or 0 */
+    VX_POSITION_QUERY_ABSOLUTE_Y = 0xC002,
 };
 /* The old form of VX_AOI_SET_POSITION; x may be a question. */
 VX_API int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y);
@@ -1395,20 +1396,20 @@ enum {
     VX_HORIZONTAL_16 = 0x2000,
 };
 enum {
-    VX_REDUCTION_ASK_SUPPORTED = 0x8001,
-    VX_REDUCTION_ASK_KIND = 0x8002,       /* VX_REDUCTION_KEEPS_COLORS or _LOSES_COLORS */
-    VX_REDUCTION_ASK_HORIZONTAL = 0x8004, /* the factor, as a number */
-    VX_REDUCTION_ASK_VERTICAL = 0x8008,
+    VX_REDUCTION_QUERY_SUPPORTED = 0x8001,
+    VX_REDUCTION_QUERY_KIND = 0x8002,       /* VX_REDUCTION_KEEPS_COLORS or _LOSES_COLORS */
+    VX_REDUCTION_QUERY_HORIZONTAL = 0x8004, /* the factor, as a number */
+    VX_REDUCTION_QUERY_VERTICAL = 0x8008,
 };
 enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
-/* Adds neighbouring pixels, and switches subsampling off. VX_ASK returns the mode in force: some cameras use
- * one factor both ways. */
+/* Adds neighbouring pixels, and switches subsampling off. VX_QUERY returns the mode in force: some cameras
+ * use one factor both ways. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
-/* Leaves pixels out, and switches binning off. VX_ASK asks for the mode. */
+/* Leaves pixels out, and switches binning off. VX_QUERY asks for the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
-/* Mirrors the pictures to come: one of these, both added, or 0. VX_ASK asks. The raw samples of a colour
+/* Mirrors the pictures to come: one of these, both added, or 0. VX_QUERY asks. The raw samples of a colour
  * sensor may begin with another colour then. */
 VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 
@@ -1428,11 +1429,11 @@ typedef struct {
     VxImageFormat formats[1];
 } VxImageFormatList;
 enum {
-    VX_IMAGE_FORMAT_GET_COUNT = 1,    /* uint32_t */
-    VX_IMAGE_FORMAT_GET_LIST = 2,     /* VxImageFormatList */
-    VX_IMAGE_FORMAT_SET = 3,          /* uint32_t: its id */
-    VX_IMAGE_FORMAT_HAS_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
-    VX_IMAGE_FORMAT_GET = 5,          /* VxImageFormat, of which you give the id */
+    VX_IMAGE_FORMAT_GET_COUNT = 1,          /* uint32_t */
+    VX_IMAGE_FORMAT_GET_LIST = 2,           /* VxImageFormatList */
+    VX_IMAGE_FORMAT_SET = 3,                /* uint32_t: its id */
+    VX_IMAGE_FORMAT_HAS_ARBITRARY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
+    VX_IMAGE_FORMAT_GET = 5,                /* VxImageFormat, of which you give the id */
 };
 /* Fixed formats of the sensor, each with its place and size. */
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -1453,22 +1454,22 @@ VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uin
 
 /* What can be regulated: by the library, and by the sensor itself. */
 enum {
-    VX_AUTO_CAN_EXPOSURE = 1,
-    VX_AUTO_CAN_GAIN = 2,
-    VX_AUTO_CAN_WHITE_BALANCE = 4,
-    VX_AUTO_CAN_FRAME_RATE = 0x40,
-    VX_AUTO_SENSOR_CAN_EXPOSURE = 0x80,
-    VX_AUTO_SENSOR_CAN_GAIN = 0x100,
-    VX_AUTO_SENSOR_CAN_BOTH = 0x200,
-    VX_AUTO_SENSOR_CAN_FRAME_RATE = 0x400,
-    VX_AUTO_SENSOR_CAN_BALANCE = 0x800,
-    VX_AUTO_SENSOR_CAN_REFERENCE = 0x1000, /* it takes this setting */
-    VX_AUTO_SENSOR_CAN_SPEED = 0x2000,
-    VX_AUTO_SENSOR_CAN_COMPENSATION = 0x10000,
-    VX_AUTO_SENSOR_CAN_FACES = 0x20000,
-    VX_AUTO_SENSOR_CAN_BACKLIGHT = 0x40000,
+    VX_AUTO_SUPPORTS_EXPOSURE = 1,
+    VX_AUTO_SUPPORTS_GAIN = 2,
+    VX_AUTO_SUPPORTS_WHITE_BALANCE = 4,
+    VX_AUTO_SUPPORTS_FRAME_RATE = 0x40,
+    VX_AUTO_SENSOR_SUPPORTS_EXPOSURE = 0x80,
+    VX_AUTO_SENSOR_SUPPORTS_GAIN = 0x100,
+    VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN = 0x200,
+    VX_AUTO_SENSOR_SUPPORTS_FRAME_RATE = 0x400,
+    VX_AUTO_SENSOR_SUPPORTS_WHITE_BALANCE = 0x800,
+    VX_AUTO_SENSOR_SUPPORTS_REFERENCE = 0x1000, /* it takes this setting */
+    VX_AUTO_SENSOR_SUPPORTS_SPEED = 0x2000,
+    VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION = 0x10000,
+    VX_AUTO_SENSOR_SUPPORTS_FACE_METERING = 0x20000,
+    VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION = 0x40000,
 };
-enum { VX_BALANCE_BY_GAINS = 1, VX_BALANCE_BY_TEMPERATURE = 2 };
+enum { VX_WHITE_BALANCE_BY_GAINS = 1, VX_WHITE_BALANCE_BY_TEMPERATURE = 2 };
 enum {
     /* Above 0 switches on. Exposure comes first, the gain takes over at its limit. Setting either by hand
      * switches its automatic off. The functions that set them also take VX_AUTO_SET_EXPOSURE and
@@ -1499,24 +1500,24 @@ enum {
     VX_AUTO_GET_SKIP = 0x8019,
     VX_AUTO_GET_SKIP_RANGE = 0x801A,
 
-    /* White balance: VX_BALANCE_BY_..., or 0. Colour gains and temperatures that are set by hand don't end
-     * it: it overrides them. */
-    VX_AUTO_SET_BALANCE = 0x8804,
-    VX_AUTO_GET_BALANCE = 0x8805,
-    VX_AUTO_SET_BALANCE_OFFSETS = 0x8008, /* of red and of blue above green, -50 to 50; either may be null */
-    VX_AUTO_GET_BALANCE_OFFSETS = 0x8009,
-    VX_AUTO_SET_BALANCE_GAINS = 0x800A, /* the least and the most colour gain; either may be null */
-    VX_AUTO_GET_BALANCE_GAINS = 0x800B,
-    VX_AUTO_SET_BALANCE_SPEED = 0x800C,
-    VX_AUTO_GET_BALANCE_SPEED = 0x800D,
-    VX_AUTO_SET_BALANCE_ONCE = 0x800E, /* it ends with VX_EVENT_WHITE_BALANCE_DONE */
-    VX_AUTO_GET_BALANCE_ONCE = 0x800F,
-    VX_AUTO_SET_BALANCE_HYSTERESIS = 0x8015,
-    VX_AUTO_GET_BALANCE_HYSTERESIS = 0x8016,
-    VX_AUTO_GET_BALANCE_HYSTERESIS_RANGE = 0x8017,
-    VX_AUTO_SET_BALANCE_SKIP = 0x801B,
-    VX_AUTO_GET_BALANCE_SKIP = 0x801C,
-    VX_AUTO_GET_BALANCE_SKIP_RANGE = 0x801D,
+    /* White balance: VX_WHITE_BALANCE_BY_..., or 0. Colour gains and temperatures that are set by hand don't
+     * end it: it overrides them. */
+    VX_AUTO_SET_WHITE_BALANCE = 0x8804,
+    VX_AUTO_GET_WHITE_BALANCE = 0x8805,
+    VX_AUTO_SET_WHITE_BALANCE_OFFSETS = 0x8008, /* red and blue above green, -50 to 50; either may be null */
+    VX_AUTO_GET_WHITE_BALANCE_OFFSETS = 0x8009,
+    VX_AUTO_SET_WHITE_BALANCE_GAINS = 0x800A, /* the least and the most colour gain; either may be null */
+    VX_AUTO_GET_WHITE_BALANCE_GAINS = 0x800B,
+    VX_AUTO_SET_WHITE_BALANCE_SPEED = 0x800C,
+    VX_AUTO_GET_WHITE_BALANCE_SPEED = 0x800D,
+    VX_AUTO_SET_WHITE_BALANCE_ONCE = 0x800E, /* it ends with VX_EVENT_WHITE_BALANCE_DONE */
+    VX_AUTO_GET_WHITE_BALANCE_ONCE = 0x800F,
+    VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS = 0x8015,
+    VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS = 0x8016,
+    VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE = 0x8017,
+    VX_AUTO_SET_WHITE_BALANCE_SKIP = 0x801B,
+    VX_AUTO_GET_WHITE_BALANCE_SKIP = 0x801C,
+    VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE = 0x801D,
 
     /* The sensor's own; switch the library's off first. While one runs, the GET commands above return its
      * brightness settings. */
@@ -1524,43 +1525,43 @@ enum {
     VX_AUTO_GET_SENSOR_GAIN = 0x8809,
     VX_AUTO_SET_SENSOR_EXPOSURE = 0x8810,
     VX_AUTO_GET_SENSOR_EXPOSURE = 0x8811,
-    VX_AUTO_SET_SENSOR_BOTH = 0x8812,
-    VX_AUTO_GET_SENSOR_BOTH = 0x8813,
+    VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN = 0x8812,
+    VX_AUTO_GET_SENSOR_EXPOSURE_AND_GAIN = 0x8813,
     VX_AUTO_SET_SENSOR_FRAME_RATE = 0x8814,
     VX_AUTO_GET_SENSOR_FRAME_RATE = 0x8815,
     /* A camera module balances white itself. Switched off, it takes red and blue from the two offsets. */
-    VX_AUTO_SET_SENSOR_BALANCE = 0x8816, /* 0 off, 1 automatic, or the bit of a lamp in VxAutoInfo */
-    VX_AUTO_GET_SENSOR_BALANCE = 0x8817,
-    VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT = 0x803A,
-    VX_AUTO_GET_BALANCE_OFFSETS_MIN = 0x803B,
-    VX_AUTO_GET_BALANCE_OFFSETS_MAX = 0x803C,
+    VX_AUTO_SET_SENSOR_WHITE_BALANCE = 0x8816, /* 0 off, 1 automatic, or the bit of a lamp in VxAutoInfo */
+    VX_AUTO_GET_SENSOR_WHITE_BALANCE = 0x8817,
+    VX_AUTO_GET_WHITE_BALANCE_OFFSETS_DEFAULT = 0x803A,
+    VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MIN = 0x803B,
+    VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MAX = 0x803C,
     VX_AUTO_SET_EXPOSURE_METERING = 0x801E, /* how a module weighs the picture; the MT9P111 only keeps it */
     VX_AUTO_SET_GAIN_METERING = 0x801F,
     VX_AUTO_GET_EXPOSURE_METERING = 0x8020,
     VX_AUTO_GET_GAIN_METERING = 0x8021,
     VX_AUTO_GET_EXPOSURE_METERING_DEFAULT = 0x8022,
     VX_AUTO_GET_GAIN_METERING_DEFAULT = 0x8023,
-    VX_AUTO_SET_COMPENSATION = 0x8024, /* doublings of the light; not together with backlight */
-    VX_AUTO_GET_COMPENSATION = 0x8025,
-    VX_AUTO_GET_COMPENSATION_RANGE = 0x8026,
-    VX_AUTO_GET_COMPENSATION_STEP = 0x8027,
-    VX_AUTO_GET_COMPENSATION_DEFAULT = 0x8028,
-    VX_AUTO_SET_BY_FACES = 0x8029, /* 1: faces count for exposure and gain; both must be automatic */
-    VX_AUTO_GET_BY_FACES = 0x8030,
-    VX_AUTO_SET_BACKLIGHT = 0x8031, /* 1: a module allows for light from behind */
-    VX_AUTO_GET_BACKLIGHT = 0x8032,
-    VX_AUTO_GET_BACKLIGHT_RANGE = 0x8033,
-    VX_AUTO_GET_BACKLIGHT_STEP = 0x8034,
-    VX_AUTO_GET_BACKLIGHT_DEFAULT = 0x8035,
+    VX_AUTO_SET_EXPOSURE_COMPENSATION = 0x8024, /* doublings of the light; not together with backlight */
+    VX_AUTO_GET_EXPOSURE_COMPENSATION = 0x8025,
+    VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE = 0x8026,
+    VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP = 0x8027,
+    VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT = 0x8028,
+    VX_AUTO_SET_FACE_METERING = 0x8029, /* 1: faces count for exposure and gain; both must be automatic */
+    VX_AUTO_GET_FACE_METERING = 0x8030,
+    VX_AUTO_SET_BACKLIGHT_COMPENSATION = 0x8031, /* 1: a module allows for light from behind */
+    VX_AUTO_GET_BACKLIGHT_COMPENSATION = 0x8032,
+    VX_AUTO_GET_BACKLIGHT_COMPENSATION_RANGE = 0x8033,
+    VX_AUTO_GET_BACKLIGHT_COMPENSATION_STEP = 0x8034,
+    VX_AUTO_GET_BACKLIGHT_COMPENSATION_DEFAULT = 0x8035,
     VX_AUTO_SET_SENSOR_MODE = 0x8036, /* of a module's automatics: 0, or one of its bits in VxAutoInfo */
     VX_AUTO_GET_SENSOR_MODE = 0x8037,
     VX_AUTO_GET_SENSOR_MODE_DEFAULT = 0x8038,
 };
 /* Switches and tunes the automatics, by value1 alone unless stated otherwise. They work while pictures are
- * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. They pause, and "once"
- * waits, while frames are taken with other values: all during a test image, exposure and gain while a
- * sequencer or a detached VxAoiTurn has its own, exposure with a synchronous trigger. They can't work with a
- * curve that shows one colour alone, nor white balance with a saturation of 0. */
+ * captured, and measure where VX_AOI_SET_BRIGHTNESS_AREA and VX_AOI_SET_WHITE_BALANCE_AREA say. They pause,
+ * and "once" waits, while frames are taken with other values: all during a test image, exposure and gain
+ * while a sequencer or a detached VxAlternatingArea has its own, exposure with a synchronous trigger. They
+ * can't work with a curve that shows one colour alone, nor white balance with a saturation of 0. */
 VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2);
 
 enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
@@ -1587,14 +1588,14 @@ typedef struct {
 } VxPeakWhiteRanges;
 #pragma pack(pop)
 enum {
-    VX_AUTO_BALANCE_GET_TYPE_SUPPORTED = 1, /* VX_BALANCE_BY_... */
-    VX_AUTO_BALANCE_GET_TYPE = 2,
-    VX_AUTO_BALANCE_SET_TYPE = 3,
-    VX_AUTO_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or _ON */
-    VX_AUTO_BALANCE_SET_MODE = 5,                /* VX_AUTO_OFF, _ON or _ONCE */
-    VX_AUTO_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* in: VX_BALANCE_BY_..., out: VX_RGB_... */
-    VX_AUTO_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
-    VX_AUTO_BALANCE_SET_RGB_MODEL = 8,
+    VX_AUTO_WHITE_BALANCE_GET_TYPE_SUPPORTED = 1, /* VX_WHITE_BALANCE_BY_... */
+    VX_AUTO_WHITE_BALANCE_GET_TYPE = 2,
+    VX_AUTO_WHITE_BALANCE_SET_TYPE = 3,
+    VX_AUTO_WHITE_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or _ON */
+    VX_AUTO_WHITE_BALANCE_SET_MODE = 5,                /* VX_AUTO_OFF, _ON or _ONCE */
+    VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* in: VX_WHITE_BALANCE_BY_..., out: VX_RGB_... */
+    VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
+    VX_AUTO_WHITE_BALANCE_SET_RGB_MODEL = 8,
 
     /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure.
      * Automatic gain has to be off; an exposure set by hand is overridden. */
@@ -1617,9 +1618,9 @@ typedef struct {
     uint32_t state;
 } VxAutoColor;
 typedef struct {
-    uint32_t supported;                   /* VX_AUTO_CAN_... and VX_AUTO_SENSOR_CAN_... */
+    uint32_t supported;                   /* VX_AUTO_SUPPORTS_... and VX_AUTO_SENSOR_SUPPORTS_... */
     int32_t brightness, brightness_error; /* at the last step */
-    uint32_t brightness_regulator;        /* VX_AUTO_CAN_EXPOSURE or _GAIN; 0: the sensor's own */
+    uint32_t brightness_regulator;        /* VX_AUTO_SUPPORTS_EXPOSURE or _GAIN; 0: the sensor's own */
     uint32_t brightness_state;            /* VX_AUTO_REGULATING, _SETTLED or _IDLE; 0: the sensor's own */
     VxAutoColor colors[3];                /* red, green and blue, of the balance by gains */
     int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
@@ -1674,9 +1675,9 @@ enum {
     VX_CM_PLANAR = 0x2000,
     VX_CM_PACKED_TRANSFER = 0x4000, /* may be added to any mode, and changes nothing */
 };
-/* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs, and with 1545 or
- * 1590 if the camera doesn't have the mode: there is no other way to ask. Another depth may change the pixel
- * clock, and with it frame rate and exposure. */
+/* Chooses the colour mode of the pictures to come; VX_QUERY asks. Fails while a capture runs, and with 1545
+ * or 1590 if the camera doesn't have the mode: there is no other way to ask. Another depth may change the
+ * pixel clock, and with it frame rate and exposure. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
 /* Size of a pixel in this colour mode, in bytes. VX_FAILURE for VX_CM_UYVY_MONO_PACKED and _BAYER_PACKED. */
@@ -1690,7 +1691,7 @@ enum {
     VX_CONVERTER_NORMAL = 2,   /* the fastest for colour sensors, and the default */
     VX_CONVERTER_BEST = 4,     /* sharper edges */
     VX_CONVERTER_HARDWARE = 8, /* the camera makes the colour mode itself */
-    VX_CONVERTER_NEIGHBOURS = 16,
+    VX_CONVERTER_NEIGHBORS = 16,
     VX_CONVERTER_JPEG = 256,   /* the camera sends compressed pictures */
     VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
@@ -1701,10 +1702,10 @@ VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t co
 VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
                                 uint32_t *supported);
 
-enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBOURS = 4 };
+enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBORS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
  * mode can't be made with it. Where vx_GetColorConverter doesn't list it, it lasts until the next
- * vx_SetColorMode or parameter set. VX_ASK asks. */
+ * vx_SetColorMode or parameter set. VX_QUERY asks. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1712,20 +1713,20 @@ enum {
     VX_COLOR_CORRECTION_1 = 1, /* the sensor's matrices, for its different filters */
     VX_COLOR_CORRECTION_2 = 2,
     VX_COLOR_CORRECTION_3 = 4,
-    VX_COLOR_CORRECTION_OWN = 0x20,
+    VX_COLOR_CORRECTION_USER = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
     VX_COLOR_CORRECTION_ALTERNATIVE = 0x80,  /* a matrix that the sensor proposes; none does */
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1, until the mode changes */
     VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* data is your matrix, row by row; alone: kept for later */
-    /* Questions. VX_ASK, _ASK_SUPPORTED and _ASK_DEFAULT return their answer, the others write it to data. */
-    VX_COLOR_CORRECTION_ASK_SUPPORTED = 0x8001,
-    VX_COLOR_CORRECTION_ASK_DEFAULT = 0x8002,
-    VX_COLOR_CORRECTION_ASK_FACTOR = 0x8003,
-    VX_COLOR_CORRECTION_ASK_FACTOR_MIN = 0x8004,
-    VX_COLOR_CORRECTION_ASK_FACTOR_MAX = 0x8005,
-    VX_COLOR_CORRECTION_ASK_FACTOR_DEFAULT = 0x8006,
-    VX_COLOR_CORRECTION_ASK_MATRIX = 0x8007,         /* the one in force */
-    VX_COLOR_CORRECTION_ASK_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
+    /* VX_QUERY, _QUERY_SUPPORTED and _QUERY_DEFAULT return their answer, the others write it to data. */
+    VX_COLOR_CORRECTION_QUERY_SUPPORTED = 0x8001,
+    VX_COLOR_CORRECTION_QUERY_DEFAULT = 0x8002,
+    VX_COLOR_CORRECTION_QUERY_FACTOR = 0x8003,
+    VX_COLOR_CORRECTION_QUERY_FACTOR_MIN = 0x8004,
+    VX_COLOR_CORRECTION_QUERY_FACTOR_MAX = 0x8005,
+    VX_COLOR_CORRECTION_QUERY_FACTOR_DEFAULT = 0x8006,
+    VX_COLOR_CORRECTION_QUERY_MATRIX = 0x8007,         /* the one in force */
+    VX_COLOR_CORRECTION_QUERY_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
 };
 /* Colour correction, by one of the sensor's matrices or one of your own. VX_FAILURE: the sensor has no such
  * matrix. */
@@ -1759,7 +1760,10 @@ VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
 /* Always fails; use vx_SetHardwareGain. */
 VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
-enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* in place of v */ };
+enum {
+    VX_SATURATION_QUERY_U = 0x8000, /* in place of u */
+    VX_SATURATION_QUERY_V = 0x8001, /* in place of v */
+};
 /* Saturation of blue (u) and red (v) in percent, 0 to 200. The modules MT9P111 and MCB1172 have none:
  * VX_NOT_SUPPORTED. */
 VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
@@ -1781,7 +1785,7 @@ enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_
 /* Sharpens the pictures, at levels 0 (off) to 9. Data is one value; for VX_EDGE_GET_RANGE three: least,
  * greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak, which VX_EDGE_GET returns as 0. VX_ASK asks. */
+/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak, which VX_EDGE_GET returns as 0. VX_QUERY asks. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
@@ -1820,10 +1824,10 @@ typedef struct {
 } VxCurvePreset;
 
 enum {
-    VX_LUT_PLACE_ANY = 0, /* the camera, if it can */
-    VX_LUT_PLACE_CAMERA = 1,
-    VX_LUT_PLACE_CONVERSION = 2,
-    VX_LUT_PLACE_OLD = 1000, /* the old functions set it; most cameras then take only the gamma */
+    VX_LUT_LOCATION_ANY = 0, /* the camera, if it can */
+    VX_LUT_LOCATION_CAMERA = 1,
+    VX_LUT_LOCATION_CONVERSION = 2,
+    VX_LUT_LOCATION_OLD = 1000, /* the old functions set it; most cameras then take only the gamma */
 };
 enum {
     VX_LUT_NOT_APPLIED = 0x1, /* curve and gamma can't act at the place that was set, or were refused */
@@ -1845,7 +1849,7 @@ typedef struct {
 } VxLutSupport;
 enum {
     VX_LUT_SET_ENABLED = 1,   /* uint32_t: 1 switches the curve on, anything else off */
-    VX_LUT_SET_PLACE = 2,     /* uint32_t: VX_LUT_PLACE_... */
+    VX_LUT_SET_LOCATION = 2,  /* uint32_t: VX_LUT_LOCATION_... */
     VX_LUT_GET_STATE = 5,     /* VxLutState: shows whether what was set took effect */
     VX_LUT_GET_SUPPORTED = 6, /* VxLutSupport */
     VX_LUT_SET_CURVE = 16,    /* VxCurve, or VxCurvePreset for the curve in it */
@@ -1863,11 +1867,11 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
 /* The gamma, an int32_t; above 100 dark parts get brighter. Raw colour modes take one only after
  * VX_FEATURE_SET_RAW_CURVE. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. In a raw colour mode the gamma waits for the
- * next mode that isn't raw. On most cameras this call drops the curve of vx_LUT; vx_Gamma keeps it. */
+/* The old form of VX_GAMMA_SET. -1 is the default; VX_QUERY asks. In a raw colour mode the gamma waits for
+ * the next mode that isn't raw. On most cameras this call drops the curve of vx_LUT; vx_Gamma keeps it. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
-enum { VX_GAMMA_ASK_HARDWARE_SUPPORTED = 0x8001 };
-/* Switches the fixed gamma of some sensors on (1) or off (0). VX_ASK asks. */
+enum { VX_GAMMA_QUERY_HARDWARE_SUPPORTED = 0x8001 };
+/* Switches the fixed gamma of some sensors on (1) or off (0). VX_QUERY asks. */
 VX_API int vx_SetHardwareGamma(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1875,13 +1879,13 @@ enum {
     VX_CAMERA_LUT_NEW_CURVE = 2,  /* from the arrays, or a preset, which is then written to them */
     VX_CAMERA_LUT_FORCED = 4,     /* the camera's table is on even where it changes nothing */
     VX_CAMERA_LUT_PRESET = 0x100, /* shifted left by VX_CURVE_STRAIGHT to VX_CURVE_BLUE */
-    VX_CAMERA_LUT_PRESETS = 0xFFF00,
+    VX_CAMERA_LUT_PRESET_MASK = 0xFFF00,
     VX_CAMERA_LUT_GET_CURVE = 8,
     VX_CAMERA_LUT_GET_COMBINED = 16,
     VX_CAMERA_LUT_GET_CHANNELS = 32, /* the first value of each array: 1 if the camera has that table */
 };
 /* The old form of vx_LUT, for cameras with a table. Count is VX_CURVE_VALUES. On most cameras the curve acts
- * only after VX_LUT_SET_PLACE. */
+ * only after VX_LUT_SET_LOCATION. */
 VX_API int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red, double *green,
                            double *blue);
 /* Gets a curve; with twice the count, in pieces of half the width. */
@@ -1922,8 +1926,8 @@ enum {
     VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty list removes it */
     VX_HOTPIXEL_SAVE_USER_LIST = 0x8104, /* char[]: the name of a file */
     VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* saved with the same kind of sensor; a failure leaves no list */
-    VX_HOTPIXEL_SAVE_USER_LIST_WIDE = 0x8111, /* char16_t[] */
-    VX_HOTPIXEL_LOAD_USER_LIST_WIDE = 0x8112,
+    VX_HOTPIXEL_SAVE_USER_LIST_UTF16_NAME = 0x8111, /* char16_t[] */
+    VX_HOTPIXEL_LOAD_USER_LIST_UTF16_NAME = 0x8112,
 
     /* In the camera's memory: the factory's list, one that applications store, and both as one. */
     VX_HOTPIXEL_CHECK_FACTORY_LIST = 0x8106,
@@ -1963,10 +1967,10 @@ enum {
  * VX_HOTPIXEL_NOT_BY_SENSOR. */
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-enum { VX_BAD_PIXELS_ASK_THRESHOLD = 0x8001, VX_BAD_PIXELS_ASK_RESERVED = 0x8002 /* always 0 */ };
-/* The modes' old form; they may be combined. VX_ASK asks. The threshold is for VX_HOTPIXEL_BY_SENSOR. */
+enum { VX_BAD_PIXELS_QUERY_THRESHOLD = 0x8001, VX_BAD_PIXELS_QUERY_RESERVED = 0x8002 /* always 0 */ };
+/* The modes' old form; they may be combined. VX_QUERY asks. Threshold is for VX_HOTPIXEL_BY_SENSOR. */
 VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
-enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_ASK_COUNT = 3 /* -1: there is no list */ };
+enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_QUERY_COUNT = 3 /* -1: there is none */ };
 /* Sets the user's list. Gets the user's list or, if there is none, the camera's. */
 VX_API int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list);
 /* Sets and gets the factory's list, which has room for 1014 pixels. */
@@ -1982,15 +1986,15 @@ enum {
     /* First point the camera at an evenly lit white surface. Measures the noise at every pixel clock, in up
      * to a minute; the camera stores it, and corrects it from then on. Afterwards all settings are the
      * defaults; after a failure, those from before. Refused while the sequencer runs or is configured. With a
-     * uint32_t VX_NOISE_FORCED the result can only be replaced by another such call. */
-    VX_NOISE_CALIBRATE = 1,
-    VX_NOISE_HAS_TABLE = 2, /* uint32_t */
-    VX_NOISE_CLEAR = 3,     /* what a calibration has stored; the factory's table stays */
+     * uint32_t VX_FPN_FORCED the result can only be replaced by another such call. */
+    VX_FPN_CALIBRATE = 1,
+    VX_FPN_HAS_TABLE = 2, /* uint32_t */
+    VX_FPN_CLEAR = 3,     /* what a calibration has stored; the factory's table stays */
 };
-enum { VX_NOISE_FORCED = 0x4E504646 };
-/* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: a fixed pattern of noise.
+enum { VX_FPN_FORCED = 0x4E504646 };
+/* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: fixed pattern noise (FPN).
  * PYTHON sensors can be calibrated again. CMOSIS sensors were calibrated in the factory, but open
- * uncorrected: VX_FEATURE_SET_NOISE_CORRECTION switches the correction on. */
+ * uncorrected: VX_FEATURE_SET_FPN_CORRECTION switches the correction on. */
 VX_API int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Conversion of stored raw images ---- */
@@ -2026,25 +2030,25 @@ VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, cha
 
 /* ---- Test images and high dynamic range ---- */
 
-/* The test images, one bit each. Every camera has only some, and draws them in its own way. A wedge gets
+/* The test images, one bit each. Every camera has only some, and draws them in its own way. A ramp gets
  * brighter and brighter, and may start again; stripes and bars repeat. */
 enum {
     VX_TEST_IMAGE_WHITE = 0x1,
     VX_TEST_IMAGE_BLACK = 0x2,
-    VX_TEST_IMAGE_HORIZONTAL_WEDGE = 0x4,
-    VX_TEST_IMAGE_VERTICAL_WEDGE = 0x8,
-    VX_TEST_IMAGE_DIAGONAL_WEDGE = 0x10,
-    VX_TEST_IMAGE_GREY_STRIPES = 0x20,
+    VX_TEST_IMAGE_HORIZONTAL_RAMP = 0x4,
+    VX_TEST_IMAGE_VERTICAL_RAMP = 0x8,
+    VX_TEST_IMAGE_DIAGONAL_RAMP = 0x10,
+    VX_TEST_IMAGE_GRAY_STRIPES = 0x20,
     VX_TEST_IMAGE_COLOR_STRIPES = 0x40,
-    VX_TEST_IMAGE_MOVING_GREY_STRIPES = 0x80,
+    VX_TEST_IMAGE_MOVING_GRAY_STRIPES = 0x80,
     VX_TEST_IMAGE_MOVING_COLOR_STRIPES = 0x100,
     VX_TEST_IMAGE_COLOR_BARS = 0x400,
     VX_TEST_IMAGE_MOVING_BARS = 0x800,
-    VX_TEST_IMAGE_GREY_SCALE = 0x1000,
+    VX_TEST_IMAGE_GRAY_SCALE = 0x1000,
     VX_TEST_IMAGE_FADING_BARS = 0x2000,
     VX_TEST_IMAGE_BOARD_1 = 0x8000, /* patterns that belong to the camera's board: 1 to 3 */
     VX_TEST_IMAGE_LEVEL = 0x10000,  /* every sample is the value */
-    VX_TEST_IMAGE_GREY = 0x20000,   /* as bright as the value says, like the red, green and blue ones */
+    VX_TEST_IMAGE_GRAY = 0x20000,   /* as bright as the value says, like the red, green and blue ones */
     VX_TEST_IMAGE_HORIZONTAL_BARS = 0x40000,
     VX_TEST_IMAGE_VERTICAL_BARS = 0x80000,
     VX_TEST_IMAGE_LINE = 0x100000,   /* one bright line; the value is its place from the top */
@@ -2190,11 +2194,11 @@ enum {
     VX_FOCUS_STOP = 1,             /* no record */
     VX_FOCUS_START_CONTINUOUS = 2, /* no record */
     VX_FOCUS_GET_CONTINUOUS = 3,   /* 1: it runs */
-    VX_FOCUS_SET_PLACE = 7,        /* ends the continuous focus of a module; a liquid lens searches on */
-    VX_FOCUS_GET_PLACE = 8,
-    VX_FOCUS_GET_PLACE_MIN = 9,
-    VX_FOCUS_GET_PLACE_MAX = 10,
-    VX_FOCUS_GET_PLACE_STEP = 11,
+    VX_FOCUS_SET_POSITION = 7,     /* ends the continuous focus of a module; a liquid lens searches on */
+    VX_FOCUS_GET_POSITION = 8,
+    VX_FOCUS_GET_POSITION_MIN = 9,
+    VX_FOCUS_GET_POSITION_MAX = 10,
+    VX_FOCUS_GET_POSITION_STEP = 11,
     /* No record; VX_EVENT_FOCUS_ENDED follows. On a module, use VX_FOCUS_STOP first. */
     VX_FOCUS_START_ONCE = 15,
     VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
@@ -2260,7 +2264,7 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 /* ---- Functions of some cameras ---- */
 
 enum {
-    VX_FEATURE_GET_SUPPORTED = 1, /* VX_FEATURE_CAN_... and VX_SHUTTER_... */
+    VX_FEATURE_GET_SUPPORTED = 1, /* VX_FEATURE_SUPPORTS_... and VX_SHUTTER_... */
     VX_FEATURE_SET_SHUTTER = 6, /* one of these VX_SHUTTER_...; e2v sensors reset the black level's offset */
     VX_FEATURE_GET_SHUTTER = 7,
 
@@ -2271,8 +2275,9 @@ enum {
     VX_FEATURE_SET_SCANNED_LINE = 4,
     VX_FEATURE_GET_SCANNED_LINE = 5,
 
-    /* A logarithmic response keeps bright parts from burning out. Value and gain need VX_LOG_BY_HAND. */
-    VX_FEATURE_GET_LOG_MODE_DEFAULT = 11, /* VX_LOG_... */
+    /* A logarithmic response keeps bright parts from burning out. Value and gain need
+     * VX_LOG_RESPONSE_MANUAL. */
+    VX_FEATURE_GET_LOG_MODE_DEFAULT = 11, /* VX_LOG_RESPONSE_... */
     VX_FEATURE_GET_LOG_MODE = 12,
     VX_FEATURE_SET_LOG_MODE = 13,
     VX_FEATURE_GET_LOG_VALUE_DEFAULT = 14, /* int32_t, by hand: the higher, the sooner the response bends */
@@ -2286,13 +2291,13 @@ enum {
 
     /* A triggered exposure that is made of several windows. Set a trigger first; it can't be switched off
      * before the windows. */
-    VX_FEATURE_GET_WINDOW_LIMITS = 71, /* VxWindowLimits */
-    VX_FEATURE_GET_WINDOWS = 72,       /* VxExposureWindow[64], up to the first with a 0 */
-    VX_FEATURE_SET_WINDOWS = 73,
-    VX_FEATURE_GET_WINDOW_MODE_DEFAULT = 74,
-    VX_FEATURE_GET_WINDOW_MODE = 75,
+    VX_FEATURE_GET_EXPOSURE_WINDOW_LIMITS = 71, /* VxExposureWindowLimits */
+    VX_FEATURE_GET_EXPOSURE_WINDOWS = 72,       /* VxExposureWindow[64], up to the first with a 0 */
+    VX_FEATURE_SET_EXPOSURE_WINDOWS = 73,
+    VX_FEATURE_GET_EXPOSURE_WINDOW_MODE_DEFAULT = 74,
+    VX_FEATURE_GET_EXPOSURE_WINDOW_MODE = 75,
     /* 0 off, 1 by the windows that were set, 2 and 3 by the first and the second I/O line. */
-    VX_FEATURE_SET_WINDOW_MODE = 76,
+    VX_FEATURE_SET_EXPOSURE_WINDOW_MODE = 76,
 
     /* Of a board with two sensors side by side. */
     VX_FEATURE_SET_TWIN_OUTPUT = 77,        /* 0 to 4, as the board defines them */
@@ -2324,10 +2329,10 @@ enum {
     VX_FEATURE_GET_PARTIAL_LINES_LIST = 57,  /* uint32_t[]: all of them */
     VX_FEATURE_GET_PARTIAL_LINES = 58,
     VX_FEATURE_SET_PARTIAL_LINES = 59,
-    VX_FEATURE_GET_SECOND_POSITION_DEFAULT = 60,
-    VX_FEATURE_GET_SECOND_POSITION_RANGE = 61, /* VxIntegerRange; all 0: there is no second place */
-    VX_FEATURE_GET_SECOND_POSITION = 62,
-    VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none. A colour mode that needs more lines ends it */
+    VX_FEATURE_GET_PARTIAL_SECOND_POSITION_DEFAULT = 60,
+    VX_FEATURE_GET_PARTIAL_SECOND_POSITION_RANGE = 61, /* VxIntegerRange; all 0: there is no second place */
+    VX_FEATURE_GET_PARTIAL_SECOND_POSITION = 62,
+    VX_FEATURE_SET_PARTIAL_SECOND_POSITION = 63, /* 0: none. A colour mode that needs more lines ends it */
 
     /* GAIN_STAGE: a further gain, in percent above 1; -1: automatic. On CMOSIS sensors it moves the ramp of
      * the converters, from -10 to 4. */
@@ -2339,16 +2344,16 @@ enum {
     VX_FEATURE_GET_TEMPERATURE = 45,     /* double: of the sensor in degrees Celsius, where that is known */
 
     /* The correction of the columns' noise. On PYTHON sensors it needs the automatic black level. */
-    VX_FEATURE_HAS_NOISE_CORRECTION = 29,
-    VX_FEATURE_GET_NOISE_CORRECTION = 30,
-    VX_FEATURE_SET_NOISE_CORRECTION = 31,
-    VX_FEATURE_HAS_NOISE_TABLE = 104,        /* from a calibration */
-    VX_FEATURE_SET_NOISE_TABLE_IN_USE = 105, /* 1: that of the calibration; kept without power */
-    VX_FEATURE_GET_NOISE_TABLE_IN_USE = 106,
-    VX_FEATURE_RESET_NOISE_CORRECTION = 110, /* switches it on, and answers 1 */
-    VX_FEATURE_READ_NOISE_TABLE = 0x8000,    /* the factory's: with 8192 bytes its second, else its first */
-    VX_FEATURE_WRITE_NOISE_TABLE = 0x8001,
-    VX_FEATURE_CLEAR_NOISE_TABLES = 0x8002, /* no record */
+    VX_FEATURE_HAS_FPN_CORRECTION = 29,
+    VX_FEATURE_GET_FPN_CORRECTION = 30,
+    VX_FEATURE_SET_FPN_CORRECTION = 31,
+    VX_FEATURE_HAS_FPN_TABLE = 104,        /* from a calibration */
+    VX_FEATURE_SET_FPN_TABLE_IN_USE = 105, /* 1: that of the calibration; kept without power */
+    VX_FEATURE_GET_FPN_TABLE_IN_USE = 106,
+    VX_FEATURE_RESET_FPN_CORRECTION = 110, /* switches it on, and answers 1 */
+    VX_FEATURE_READ_FPN_TABLE = 0x8000,    /* the factory's: with 8192 bytes its second, else its first */
+    VX_FEATURE_WRITE_FPN_TABLE = 0x8001,
+    VX_FEATURE_CLEAR_FPN_TABLES = 0x8002, /* no record */
 
     VX_FEATURE_GET_RAW_CURVE = 39, /* 1: the camera's table of curves acts in the raw colour modes, too */
     VX_FEATURE_SET_RAW_CURVE = 40,
@@ -2358,31 +2363,31 @@ enum {
     VX_FEATURE_GET_BIT_DEPTH = 43,
     VX_FEATURE_SET_BIT_DEPTH = 44, /* 0, where that is the default: the colour mode picks it */
 
-    VX_FEATURE_GET_MORE_CLOCKS_DEFAULT = 68, /* 1: pixel clocks above the usual ones are offered, too */
-    VX_FEATURE_GET_MORE_CLOCKS = 69,
-    VX_FEATURE_SET_MORE_CLOCKS = 70,
+    VX_FEATURE_GET_EXTENDED_CLOCKS_DEFAULT = 68, /* 1: pixel clocks above the usual ones are offered, too */
+    VX_FEATURE_GET_EXTENDED_CLOCKS = 69,
+    VX_FEATURE_SET_EXTENDED_CLOCKS = 70,
 
-    VX_FEATURE_GET_JPEG_LEVEL = 46, /* of a camera module: a higher one keeps more of the picture */
-    VX_FEATURE_SET_JPEG_LEVEL = 47,
-    VX_FEATURE_GET_JPEG_LEVEL_DEFAULT = 48,
-    VX_FEATURE_GET_JPEG_LEVEL_RANGE = 49, /* VxIntegerRange */
-    VX_FEATURE_GET_NOISE_MODE = 50,       /* 1: a camera module smooths noise */
-    VX_FEATURE_SET_NOISE_MODE = 51,
-    VX_FEATURE_GET_NOISE_MODE_DEFAULT = 52,
+    VX_FEATURE_GET_JPEG_QUALITY = 46, /* of a camera module: a higher one keeps more of the picture */
+    VX_FEATURE_SET_JPEG_QUALITY = 47,
+    VX_FEATURE_GET_JPEG_QUALITY_DEFAULT = 48,
+    VX_FEATURE_GET_JPEG_QUALITY_RANGE = 49, /* VxIntegerRange */
+    VX_FEATURE_GET_NOISE_REDUCTION = 50,    /* 1: a camera module smooths noise */
+    VX_FEATURE_SET_NOISE_REDUCTION = 51,
+    VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT = 52,
     VX_FEATURE_SET_EFFECT = 65, /* VX_EFFECT_... */
     VX_FEATURE_GET_EFFECT = 66,
     VX_FEATURE_GET_EFFECT_DEFAULT = 67,
-    VX_FEATURE_SET_MOVIE_PATH = 8, /* 1: the MCB1172 makes formats up to 1632 x 1224 on its faster path */
-    VX_FEATURE_GET_MOVIE_PATH = 9,
-    VX_FEATURE_GET_MOVIE_PATH_DEFAULT = 10,
+    VX_FEATURE_SET_MOVIE_PIPELINE = 8, /* 1: the MCB1172 makes formats up to 1632 x 1224 on its faster path */
+    VX_FEATURE_GET_MOVIE_PIPELINE = 9,
+    VX_FEATURE_GET_MOVIE_PIPELINE_DEFAULT = 10,
     VX_FEATURE_SET_OUTPUT_SWITCH = 78, /* 0 or 1, as the FCB-MA130 defines them */
     VX_FEATURE_GET_OUTPUT_SWITCH = 79,
     VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT = 80,
     VX_FEATURE_GET_MODULE_TIME = 0x8006, /* char[16] or more: date and time, as in "20130621-140509" */
     VX_FEATURE_HAS_MODULE_TIME = 0x8007,
 
-    VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its lines, unless its readout needs more */
-    VX_FEATURE_SET_FIXED_FRAME = 116,
+    VX_FEATURE_GET_FRAME_LENGTH_FIXED = 115, /* 1: a frame keeps its lines, unless its readout needs more */
+    VX_FEATURE_SET_FRAME_LENGTH_FIXED = 116,
 
     /* Options of the board and its link to the sensor, as the board defines them. */
     VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED = 81,
@@ -2396,8 +2401,8 @@ enum {
     VX_FEATURE_SET_SHUTTER_OPTION = 114,
     VX_FEATURE_GET_BOARD_RECORD = 53, /* int32_t[3]: 1; 0 to 3; 0 or 1. Setting -1 keeps [1] or [2] */
     VX_FEATURE_SET_BOARD_RECORD = 54,
-    VX_FEATURE_GET_FULL_RANGE_BALANCE = 100, /* 1: white balance judges dark and burnt-out pictures, too */
-    VX_FEATURE_SET_FULL_RANGE_BALANCE = 101,
+    VX_FEATURE_GET_FULL_RANGE_WHITE_BALANCE = 100, /* 1: it judges dark and burnt-out pictures, too */
+    VX_FEATURE_SET_FULL_RANGE_WHITE_BALANCE = 101,
     VX_FEATURE_GET_BOARD_WORD = 107,
     VX_FEATURE_GET_BOARD_WORD_DEFAULT = 108,
     VX_FEATURE_SET_BOARD_WORD = 109,
@@ -2414,37 +2419,42 @@ enum {
 };
 /* The groups of these commands that a camera has. */
 enum {
-    VX_FEATURE_CAN_LINE_SCAN = 0x4,
-    VX_FEATURE_CAN_SCANNED_LINE = 0x8,
-    VX_FEATURE_CAN_MOVIE_PATH = 0x10,
-    VX_FEATURE_CAN_LOG_MODE = 0x20,
-    VX_FEATURE_CAN_PARTIAL_READOUT = 0x100,
-    VX_FEATURE_CAN_NOISE_CORRECTION = 0x200,
-    VX_FEATURE_CAN_GAIN_STAGE = 0x400,
-    VX_FEATURE_CAN_CAPTURE_OPTION = 0x800,
-    VX_FEATURE_CAN_BIT_DEPTH = 0x1000,
-    VX_FEATURE_CAN_TEMPERATURE = 0x2000,
-    VX_FEATURE_CAN_JPEG_LEVEL = 0x4000,
-    VX_FEATURE_CAN_NOISE_MODE = 0x8000,
-    VX_FEATURE_CAN_BOARD_RECORD = 0x10000,
-    VX_FEATURE_CAN_EFFECT = 0x20000,
-    VX_FEATURE_CAN_MORE_CLOCKS = 0x40000,
-    VX_FEATURE_CAN_WINDOWS = 0x80000,
-    VX_FEATURE_CAN_OUTPUT_SWITCH = 0x100000,
-    VX_FEATURE_CAN_LEVEL_TRIGGER = 0x200000,
-    VX_FEATURE_CAN_REPEATED_START = 0x400000,
-    VX_FEATURE_CAN_BOARD_WORD = 0x800000,
-    VX_FEATURE_CAN_MEMORY_MODE = 0x1000000,
+    VX_FEATURE_SUPPORTS_LINE_SCAN = 0x4,
+    VX_FEATURE_SUPPORTS_SCANNED_LINE = 0x8,
+    VX_FEATURE_SUPPORTS_MOVIE_PIPELINE = 0x10,
+    VX_FEATURE_SUPPORTS_LOG_MODE = 0x20,
+    VX_FEATURE_SUPPORTS_PARTIAL_READOUT = 0x100,
+    VX_FEATURE_SUPPORTS_FPN_CORRECTION = 0x200,
+    VX_FEATURE_SUPPORTS_GAIN_STAGE = 0x400,
+    VX_FEATURE_SUPPORTS_CAPTURE_OPTION = 0x800,
+    VX_FEATURE_SUPPORTS_BIT_DEPTH = 0x1000,
+    VX_FEATURE_SUPPORTS_TEMPERATURE = 0x2000,
+    VX_FEATURE_SUPPORTS_JPEG_QUALITY = 0x4000,
+    VX_FEATURE_SUPPORTS_NOISE_REDUCTION = 0x8000,
+    VX_FEATURE_SUPPORTS_BOARD_RECORD = 0x10000,
+    VX_FEATURE_SUPPORTS_EFFECT = 0x20000,
+    VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS = 0x40000,
+    VX_FEATURE_SUPPORTS_EXPOSURE_WINDOWS = 0x80000,
+    VX_FEATURE_SUPPORTS_OUTPUT_SWITCH = 0x100000,
+    VX_FEATURE_SUPPORTS_LEVEL_TRIGGER = 0x200000,
+    VX_FEATURE_SUPPORTS_REPEATED_START = 0x400000,
+    VX_FEATURE_SUPPORTS_BOARD_WORD = 0x800000,
+    VX_FEATURE_SUPPORTS_MEMORY_MODE = 0x1000000,
 };
 enum { VX_BIT_DEPTH_10 = 2, VX_BIT_DEPTH_12 = 4 };
 enum {
     VX_SHUTTER_ROLLING = 1,
     VX_SHUTTER_GLOBAL = 2,
-    VX_SHUTTER_GLOBAL_START = 64,        /* all lines begin at once, and end one after the other */
+    VX_SHUTTER_GLOBAL_RESET = 64,        /* all lines begin at once, and end one after the other */
     VX_SHUTTER_GLOBAL_ALTERNATIVE = 128, /* with another timing of the pixels */
 };
 enum { VX_LINE_SCAN_ON = 4 };
-enum { VX_LOG_FACTORY = 0, VX_LOG_OFF = 1, VX_LOG_BY_HAND = 2, VX_LOG_BY_EXPOSURE = 3 };
+enum {
+    VX_LOG_RESPONSE_FACTORY = 0,
+    VX_LOG_RESPONSE_OFF = 1,
+    VX_LOG_RESPONSE_MANUAL = 2,
+    VX_LOG_RESPONSE_BY_EXPOSURE = 3
+};
 typedef struct {
     double pause, length; /* ms; the pause comes first */
 } VxExposureWindow;
@@ -2453,11 +2463,11 @@ typedef struct {
     double least_first_sum, least_first_pause;
     uint32_t modes, count;
     uint8_t reserved[32];
-} VxWindowLimits;
+} VxExposureWindowLimits;
 enum {
     VX_EFFECT_NONE = 0,
     VX_EFFECT_SEPIA = 1,
-    VX_EFFECT_GREY = 2,
+    VX_EFFECT_GRAY = 2,
     VX_EFFECT_NEGATIVE = 3,
     VX_EFFECT_CROSSHAIRS = 4
 };
@@ -2521,9 +2531,9 @@ enum {
     VX_FACE_HOLD = 12, /* the MCB1172 keeps the list as it is */
     VX_FACE_RELEASE = 13,
     VX_FACE_GET_HELD = 20,
-    VX_FACE_GET_MOST_MAX = 14,
-    VX_FACE_SET_MOST = 15, /* that are listed; on the MCB1172 0 sets no limit */
-    VX_FACE_GET_MOST = 16,
+    VX_FACE_GET_COUNT_LIMIT_MAX = 14,
+    VX_FACE_SET_COUNT_LIMIT = 15, /* that are listed; on the MCB1172 0 sets no limit */
+    VX_FACE_GET_COUNT_LIMIT = 16,
     VX_FACE_SET_SIZE = 17, /* a measure of the module's own: even, up to 30 */
     VX_FACE_GET_SIZE = 18,
 };
@@ -2641,27 +2651,28 @@ VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uin
 
 enum {
     VX_EVENT_TRIGGERED = 3,           /* a frame came while a trigger mode is set */
-    VX_EVENT_SEQUENCE = 5,            /* the last image of the ring is filled */
+    VX_EVENT_RING_FILLED = 5,         /* the last image of the ring is filled */
     VX_EVENT_STOLEN = 6,              /* the frame of vx_StealVideo is in the ring */
-    VX_EVENT_REMOVED = 9,             /* the camera was unplugged */
-    VX_EVENT_RETURNED = 10,           /* the camera is plugged in again, and set up as it was */
-    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came; its picture is ready with VX_EVENT_FRAME */
+    VX_EVENT_UNPLUGGED = 9,           /* the camera was unplugged */
+    VX_EVENT_RECONNECTED = 10,        /* the camera is plugged in again, and set up as it was */
+    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came; its picture is ready with VX_EVENT_IMAGE_READY */
     VX_EVENT_WHITE_BALANCE_DONE = 12, /* white balance that was to run once is settled, and off */
     VX_EVENT_BRIGHTNESS_DONE = 13,    /* exposure and gain that were to run once are settled, and off */
-    VX_EVENT_FRAME = 14,              /* a picture is in an image memory; 0, 1, 2 and 4 mean the same */
-    VX_EVENT_FRAME_FAILED = 15,       /* a frame was lost; 8 means the same */
+    VX_EVENT_IMAGE_READY = 14,        /* a picture is in an image memory; 0, 1, 2 and 4 mean the same */
+    VX_EVENT_FRAME_LOST = 15,         /* a frame was lost; 8 means the same */
     VX_EVENT_OVERLAY_LOST = 16,       /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,        /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,             /* the camera's driver has a new status */
-    VX_EVENT_FOCUS_ENDED = 19,     /* a single search for the focus has ended, and the lens is in its place */
-    VX_EVENT_NOTICE = 20,          /* a notice of the driver, which it sends only while somebody listens */
-    VX_EVENT_PICTURE_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
-    VX_EVENT_FRAME_SKIPPED = 26,   /* more frames wait than vx_CaptureConfiguration allows */
+    VX_EVENT_FOCUS_ENDED = 19,    /* a single search for the focus has ended, and the lens is in its place */
+    VX_EVENT_NOTICE = 20,         /* a notice of the driver, which it sends only while somebody listens */
+    VX_EVENT_FORMAT_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
+    VX_EVENT_FRAME_SKIPPED = 26,  /* more frames wait than vx_CaptureConfiguration allows */
     /* Events of all cameras. Only vx_Event takes them, without a handle. The numbers 129 to 131 mean the same
      * of USB cameras alone, 133 to 135 of network cameras and 137 to 139 of watched ones. */
-    VX_EVENT_ANY_CAME = 4097, /* a camera was plugged in; an open handle has it back with VX_EVENT_RETURNED */
-    VX_EVENT_ANY_WENT = 4098, /* a camera was unplugged */
-    VX_EVENT_ANY_CHANGED = 4099, /* a camera was plugged in or unplugged */
+    /* A camera was plugged in; an open handle has it back with VX_EVENT_RECONNECTED. */
+    VX_EVENT_ANY_PLUGGED_IN = 4097,
+    VX_EVENT_ANY_UNPLUGGED = 4098, /* a camera was unplugged */
+    VX_EVENT_ANY_CHANGED = 4099,   /* a camera was plugged in or unplugged */
 };
 
 /* Sets the application's eventfd when the event with this id happens. Call vx_EnableEvent to begin. Pass the
@@ -2673,12 +2684,12 @@ VX_API int vx_EnableEvent(uint32_t handle, uint32_t id);
 VX_API int vx_DisableEvent(uint32_t handle, uint32_t id);
 
 enum {
-    VX_MESSAGE_FRAME = 0,
-    VX_MESSAGE_SEQUENCE = 1,
+    VX_MESSAGE_IMAGE_READY = 0,
+    VX_MESSAGE_RING_FILLED = 1,
     VX_MESSAGE_TRIGGERED = 2,
-    VX_MESSAGE_FRAME_FAILED = 3,
-    VX_MESSAGE_REMOVED = 4,
-    VX_MESSAGE_RETURNED = 5,
+    VX_MESSAGE_FRAME_LOST = 3,
+    VX_MESSAGE_UNPLUGGED = 4,
+    VX_MESSAGE_RECONNECTED = 5,
     VX_MESSAGE_FRAME_ARRIVED = 6,
     VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
     VX_MESSAGE_STOLEN = 8,
@@ -2689,12 +2700,12 @@ enum {
     VX_MESSAGE_STATUS = 13,
     VX_MESSAGE_FOCUS_ENDED = 14,
     VX_MESSAGE_NOTICE = 15,
-    VX_MESSAGE_PICTURE_CHANGED = 16,
+    VX_MESSAGE_FORMAT_CHANGED = 16,
     VX_MESSAGE_FRAME_SKIPPED = 21,
     VX_MESSAGE_CLOSED = 4096, /* vx_ExitCamera was called */
     /* For these messages of all cameras no handle is needed, and the third word is the device id. */
-    VX_MESSAGE_ANY_CAME = 4097,
-    VX_MESSAGE_ANY_WENT = 4098,
+    VX_MESSAGE_ANY_PLUGGED_IN = 4097,
+    VX_MESSAGE_ANY_UNPLUGGED = 4098,
 };
 /* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of event: its data are 0x500,
  * the kind and the handle. Null ends it. */
@@ -2838,25 +2849,25 @@ VX_API int vx_SetDHCP_Status(const VxMac *mac, uint32_t status);
 VX_API int vx_FetchTCPIP_Setup(void);
 
 enum {
-    VX_DEVICE_GET_INFO = 0,      /* VxDeviceInfo, from the driver */
-    VX_DEVICE_SET_IP = 1,        /* VxIpSetup: the persistent one; address 0: none */
-    VX_DEVICE_SET_FIRMWARE = 2,  /* up to 4096 bytes: the path of the file that the camera starts with */
-    VX_DEVICE_SET_CAMERA_ID = 3, /* uint8_t: 1 to 254 */
-    VX_DEVICE_RAW = 0x10000,     /* up to 1450 bytes of the camera's own, in both directions */
+    VX_DEVICE_CFG_GET_INFO = 0,      /* VxDeviceInfo, from the driver */
+    VX_DEVICE_CFG_SET_IP = 1,        /* VxIpSetup: the persistent one; address 0: none */
+    VX_DEVICE_CFG_SET_FIRMWARE = 2,  /* up to 4096 bytes: the path of the file that the camera starts with */
+    VX_DEVICE_CFG_SET_CAMERA_ID = 3, /* uint8_t: 1 to 254 */
+    VX_DEVICE_CFG_RAW = 0x10000,     /* up to 1450 bytes of the camera's own, in both directions */
     /* uint32_t, in both directions: bits 0 and 2 are the sensor's supplies, bit 1 its reset. Open the camera;
      * device is VX_BY_DEVICE_ID | VX_BY_HANDLE | (1000 + handle). */
-    VX_DEVICE_MODE = 0x10001,
+    VX_DEVICE_CFG_MODE = 0x10001,
 };
 /* Configures a network camera; directions as with adapters. */
 VX_API int vx_AccessDeviceCfg(uint32_t device, uint32_t direction, uint32_t command, void *parameter,
                               uint32_t size);
-/* The old form of VX_DEVICE_GET_INFO. */
+/* The old form of VX_DEVICE_CFG_GET_INFO. */
 VX_API int vx_GetEthDeviceInfo(uint32_t device, VxDeviceInfo *info, int32_t size);
-/* The old form of VX_DEVICE_SET_IP. */
+/* The old form of VX_DEVICE_CFG_SET_IP. */
 VX_API int vx_SetPersistentIpCfg(uint32_t device, const VxIpSetup *ip, uint32_t size);
-/* The old form of VX_DEVICE_SET_FIRMWARE. */
+/* The old form of VX_DEVICE_CFG_SET_FIRMWARE. */
 VX_API int vx_SetStarterFirmware(uint32_t device, const char *path, uint32_t length);
-/* The old form of VX_DEVICE_SET_CAMERA_ID. */
+/* The old form of VX_DEVICE_CFG_SET_CAMERA_ID. */
 VX_API int vx_SetCameraID_Eth(uint32_t device, uint8_t id);
 
 enum {
@@ -2934,7 +2945,7 @@ enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its han
  * accepted and ignored; another area, pixel clock or trigger is refused. The colour mode has to have the
  * depth that the host has chosen, 8, 10 or 12 bits; at first it is VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED or
  * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames fail as VX_LOST_OTHER_FORMAT until
- * the camera has followed and VX_EVENT_PICTURE_CHANGED comes. */
+ * the camera has followed and VX_EVENT_FORMAT_CHANGED comes. */
 VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The library itself ---- */
@@ -3002,7 +3013,7 @@ VX_API int vx_SetDecimationMode(uint32_t handle);
 VX_API int vx_SetDisplaySize(uint32_t handle);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetHorFilter(uint32_t handle);
-/* Of a former frame grabber: VX_ASK returns 0. */
+/* Of a former frame grabber: VX_QUERY returns 0. */
 VX_API int vx_SetHue(uint32_t handle, uint32_t value);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetKeyOffset(uint32_t handle);
@@ -3014,7 +3025,7 @@ VX_API int vx_SetPassthrough(uint32_t handle);
 VX_API int vx_SetScaler(uint32_t handle, float factor);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetSync(uint32_t handle);
-/* Of a former frame grabber: VX_ASK returns 0. */
+/* Of a former frame grabber: VX_QUERY returns 0. */
 VX_API int vx_SetSyncLevel(uint32_t handle, uint32_t value);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetToggleMode(uint32_t handle);
@@ -3022,15 +3033,15 @@ VX_API int vx_SetToggleMode(uint32_t handle);
 VX_API int vx_SetUpdateMode(uint32_t handle);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetVertFilter(uint32_t handle);
-/* Of a former frame grabber: VX_ASK returns 0. */
+/* Of a former frame grabber: VX_QUERY returns 0. */
 VX_API int vx_SetVideoCrossbar(uint32_t handle, uint32_t value);
-/* Of a former frame grabber: takes only 0; VX_ASK returns 0. */
+/* Of a former frame grabber: takes only 0; VX_QUERY returns 0. */
 VX_API int vx_SetVideoInput(uint32_t handle, uint32_t value);
-/* Of a former frame grabber: VX_ASK returns 3. */
+/* Of a former frame grabber: VX_QUERY returns 3. */
 VX_API int vx_SetVideoMode(uint32_t handle, uint32_t value);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetVideoSize(uint32_t handle);
-/* Of a former frame grabber: VX_ASK returns 0. */
+/* Of a former frame grabber: VX_QUERY returns 0. */
 VX_API int vx_ShowColorBars(uint32_t handle, uint32_t value);
 /* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_Watchdog(uint32_t handle);
@@ -3055,7 +3066,7 @@ VX_API int vx_IsMemoryBoardConnected(uint32_t handle, uint32_t *connected);
 VX_API int vx_MemoryFreezeVideo(uint32_t handle);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_ResetMemory(uint32_t handle);
-/* Of a former memory board: takes only 0; the questions VX_ASK and 0x8001 return 0. */
+/* Of a former memory board: takes only 0; the questions VX_QUERY and 0x8001 return 0. */
 VX_API int vx_SetMemoryMode(uint32_t handle, int32_t mode);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_TestMemory(uint32_t handle);

@@ -24,10 +24,10 @@ public:
     std::vector<Family> families = {
         {NAMED(vx_DeviceFeature),
          {{1, 120}, {0x8000, 0x8008}},
-         {4, 8, 12, 16, sizeof(VxWindowLimits), 64 * sizeof(VxExposureWindow), 8192}},
+         {4, 8, 12, 16, sizeof(VxExposureWindowLimits), 64 * sizeof(VxExposureWindow), 8192}},
         {NAMED(vx_AOI),
          {{1, 25}, {48, 51}, {80, 84}, {256, 256}, {512, 517}, {1024, 1031}, {2048, 2050}},
-         {4, 8, 16, sizeof(VxAoiGrid), 8 * sizeof(VxStripe), sizeof(VxAoiTurn)}},
+         {4, 8, 16, sizeof(VxAoiGrid), 8 * sizeof(VxStripe), sizeof(VxAlternatingArea)}},
         {NAMED(vx_Focus), {{0, VX_FOCUS_SET_CALLBACK - 1}, {0x8001, 0x8001}}, {4, 8, 16, 100}},
         {NAMED(vx_FaceDetection), {{0, 22}}, {4, sizeof(VxFaceList), sizeof(VxFaceList) + 100}},
         {NAMED(vx_Exposure), {{1, 23}}, {4, 8, 12, 24}},
@@ -45,7 +45,7 @@ public:
         {NAMED(vx_IO), {{1, 36}}, {4, 8}},
         {NAMED(vx_HotPixel), {{0, 1}, {8, 8}, {VX_HOTPIXEL_GET_ADAPTIVE, VX_HOTPIXEL_FIND_CLUSTERS_AGAIN}}},
         {NAMED(vx_Sequencer), {{1, 6}, {10, 31}}, {4, 8, sizeof(VxSequencerPath)}},
-        {NAMED(vx_CalibrateFPN), {{VX_NOISE_HAS_TABLE, VX_NOISE_CLEAR}}},
+        {NAMED(vx_CalibrateFPN), {{VX_FPN_HAS_TABLE, VX_FPN_CLEAR}}},
         {NAMED(vx_ParameterSet), {{1, 1}, {3, 3}, {5, 7}}},
         {NAMED(vx_Multicast), {{VX_MULTICAST_SET_GROUP, VX_MULTICAST_GET_SUPPORTED}}},
     };
@@ -308,7 +308,7 @@ private:
         const bool wasLive = !Settings();
         vx_StopLiveVideo(handle, VX_DONT_WAIT);
         vx_AOI(handle, VX_AOI_GET, &area, sizeof area);
-        vx_RetrievePixelsizeFromColormode_b(handle, uint16_t(vx_SetColorMode(handle, VX_ASK)), &bits);
+        vx_RetrievePixelsizeFromColormode_b(handle, uint16_t(vx_SetColorMode(handle, VX_QUERY)), &bits);
         if (wasLive || area.width * area.height > (seed ? 640 * 480 : 320 * 240)) return;
         if (vx_AllocImageMem(handle, area.width, area.height, int(bits), &memory, &id) != 0) return;
         vx_SetActiveImageMem(handle, memory, id);

@@ -189,7 +189,7 @@ TEST_F(AptinaCamera, HidesThePaddingThatChangesWithAreaAndClock)
     expectRamp(4, 2);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     ASSERT_EQ(vx_SetPixelClock(handle, 220), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
     camera->capture.StopCapture();
     expectRamp(12, 2);
 }
@@ -228,9 +228,9 @@ TEST_F(AptinaCamera, DrivesTheFlashOfASmallBoard)
 {
     Open("0x62");
     EXPECT_EQ(AskPwm(), VX_NOT_SUPPORTED);
-    ASSERT_EQ(SetFlash(VX_FLASH_FREE_LOW), 0);
+    ASSERT_EQ(SetFlash(VX_FLASH_FREE_RUN_LOW), 0);
     EXPECT_EQ(std::pair(Read(0x3046), Read(0x3048)), std::pair(0x2080u, 0x3FFu));
-    ASSERT_EQ(SetFlash(VX_FLASH_FREE_HIGH), 0);
+    ASSERT_EQ(SetFlash(VX_FLASH_FREE_RUN_HIGH), 0);
     ASSERT_EQ(vx_SetFlashDelay(handle, 0, 1000), 0);
     ASSERT_EQ(vx_SetPixelClock(handle, 100), 0);
     EXPECT_EQ(std::pair(Read(0x3046), Read(0x3048)), std::pair(0x2010u, 49u));
@@ -240,7 +240,7 @@ TEST_F(AptinaCamera, HasLongExposureOrGlobalShutterOnALargeBoard)
 {
     Open("0x60", "Mtp001LongExpSupport=1\n");
     EXPECT_EQ(AskPwm(), 0);
-    EXPECT_EQ(SetFlash(VX_FLASH_FREE_LOW), VX_NOT_SUPPORTED);
+    EXPECT_EQ(SetFlash(VX_FLASH_FREE_RUN_LOW), VX_NOT_SUPPORTED);
     double degrees = 0;
     EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_TEMPERATURE, &degrees, sizeof degrees), 0);
     EXPECT_NEAR(degrees, 40, 0.1);
@@ -259,7 +259,7 @@ TEST_F(AptinaCamera, HasLongExposureOrGlobalShutterOnALargeBoard)
     ASSERT_EQ(vx_SetGlobalShutter(handle, 1), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(Read(0x3158), 0x1000u);
-    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_QUERY), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 0), 0);
     const std::string file = folder + "/set.ini";
@@ -267,7 +267,7 @@ TEST_F(AptinaCamera, HasLongExposureOrGlobalShutterOnALargeBoard)
         std::ofstream(file) << "[Timing]\nGlobal shutter=" << global
                             << "\n[Trigger and Flash]\nTrigger mode=8\nTrigger delay=100\n";
         EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
-        return vx_SetTriggerDelay(handle, VX_ASK);
+        return vx_SetTriggerDelay(handle, VX_QUERY);
     };
     for (const int global : {1, 0, 1}) EXPECT_EQ(delayWith(global), global ? 0 : 100);
     for (const double wish : {5, 200}) {

@@ -30,7 +30,7 @@ protected:
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
         ASSERT_EQ(vx_SetFrameRate(handle, 20, nullptr), 0);
         // By default only every fifth frame is a step of an automatic. Here each one is.
-        Set(VX_AUTO_SET_SKIP, 0), Set(VX_AUTO_SET_BALANCE_SKIP, 0);
+        Set(VX_AUTO_SET_SKIP, 0), Set(VX_AUTO_SET_WHITE_BALANCE_SKIP, 0);
     }
     ~Automatics() override { vx_ExitCamera(handle); }
 
@@ -68,7 +68,7 @@ protected:
     {
         while (frames--) {
             ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT) | vx_ForceTrigger(handle), 0);
-            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+            ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         }
     }
     double Mean(int color)
@@ -138,13 +138,14 @@ TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
 {
     Start(GetParam() + "Light=1.28 1 0.68\n");
     Watch(handle, VX_EVENT_WHITE_BALANCE_DONE);
-    for (const uint32_t type : {VX_BALANCE_BY_GAINS, VX_BALANCE_BY_TEMPERATURE}) {
+    for (const uint32_t type : {VX_WHITE_BALANCE_BY_GAINS, VX_WHITE_BALANCE_BY_TEMPERATURE}) {
         ASSERT_EQ(vx_SetHardwareGain(handle, -1, 30, 0, 0), 0);
         Take(1);
         const double tint = Mean(0) - Mean(2);
-        ASSERT_EQ(
-            Tell(VX_AUTO_BALANCE_SET_TYPE, uint32_t(type)) | Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
-        ASSERT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_BALANCE); }));
+        ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_TYPE, uint32_t(type)) |
+                      Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ONCE),
+                  0);
+        ASSERT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_WHITE_BALANCE); }));
         EXPECT_LT(std::abs(Mean(0) - Mean(2)), tint / 5) << type;
         EXPECT_EQ(Await(handle, VX_EVENT_WHITE_BALANCE_DONE), 0);
     }
@@ -156,20 +157,20 @@ TEST_F(Automatics, WhiteBalanceActsAgainWhenTheNextDisplayAfterAGreyOneFails)
     Start("Light=1.28 1 0.68\n");
     const uint32_t window = server.OpenWindow(width, height);
     CameraApiLock(int(handle))->display.SetWindow(window);
-    ASSERT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL | VX_DISPLAY_GREY), 0);
+    ASSERT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL | VX_DISPLAY_GRAY), 0);
     server.CloseWindow(window);
     ASSERT_NE(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 0);
-    ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
-    EXPECT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_BALANCE); }));
+    ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
+    EXPECT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_WHITE_BALANCE); }));
 }
 
 TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
 {
     Start(GetParam() + "Light=1.28 1 0.68\n");
-    ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_TYPE, uint32_t(VX_BALANCE_BY_GAINS)), 0);
+    ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_TYPE, uint32_t(VX_WHITE_BALANCE_BY_GAINS)), 0);
     for (const auto &[red, blue] : {std::pair(0, 0), {90, 0}, {0, 100}}) {
         ASSERT_EQ(vx_SetHardwareGain(handle, -1, red, 8, blue), 0);
-        ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ON), 0);
+        ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ON), 0);
         Take(40);
         const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
         EXPECT_LT(most - least, 3) << red << " " << blue;
@@ -180,7 +181,7 @@ TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
             steps += Settings().sensor.gains != before;
         }
         EXPECT_LE(steps, 1); // the scene has a moving ball
-        ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, 0u), 0);
+        ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, 0u), 0);
     }
 }
 
@@ -212,7 +213,7 @@ TEST_P(AutomaticsOf, PicturesBecomeBrightAndGreyWhateverIsDoneToThem)
     };
     const std::function<int()> cases[] = {
         [&] { return curve(VX_CURVE_NEGATIVE); },
-        [&] { return Set(vx_LUT, VX_LUT_SET_PLACE, uint32_t{VX_LUT_PLACE_CONVERSION}); },
+        [&] { return Set(vx_LUT, VX_LUT_SET_LOCATION, uint32_t{VX_LUT_LOCATION_CONVERSION}); },
         [&] { return curve(VX_CURVE_WARM); },
         [&] { return curve(VX_CURVE_STRAIGHT) | vx_SetGamma(handle, 180); },
         [&] { return vx_SetGamma(handle, 100) | vx_SetColorCorrection(handle, 1, nullptr); },
@@ -228,7 +229,8 @@ TEST_P(AutomaticsOf, PicturesBecomeBrightAndGreyWhateverIsDoneToThem)
             ASSERT_EQ(vx_SetExposureTime(handle, start, nullptr), 0);
             ASSERT_TRUE(settles(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, VX_AUTO_GET_EXPOSURE));
             EXPECT_NEAR(Brightness(), 128, 5);
-            ASSERT_TRUE(settles(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_AUTO_GET_BALANCE));
+            ASSERT_TRUE(settles(VX_AUTO_SET_WHITE_BALANCE_ONCE, VX_AUTO_SET_WHITE_BALANCE,
+                                VX_AUTO_GET_WHITE_BALANCE));
             const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
             EXPECT_LT(most - least, 5);
         }
@@ -259,7 +261,7 @@ INSTANTIATE_TEST_SUITE_P(, AutomaticsOf, testing::Values("Sensor=19\n", "Sensor=
 TEST_F(Automatics, WaitWhileFramesAreTakenWithOtherValues)
 {
     Start("Sensor=81\nLight=9 8 5\n");
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     ASSERT_EQ(Set(vx_Sequencer, VX_SEQUENCER_SET_CONFIGURING, 1U), 0);
     for (const uint64_t feature : {VX_SEQUENCER_EXPOSURE, VX_SEQUENCER_GAIN}) {
@@ -269,12 +271,12 @@ TEST_F(Automatics, WaitWhileFramesAreTakenWithOtherValues)
     ASSERT_EQ(vx_SetExposureTime(handle, 0.1, nullptr), 0);
     ASSERT_EQ(vx_Sequencer(handle, VX_SEQUENCER_STORE_SET, nullptr, 0), 0);
     ASSERT_EQ(Set(vx_Sequencer, VX_SEQUENCER_SET_CONFIGURING, 0U), 0);
-    VxAoiTurn dark{};
+    VxAlternatingArea dark{};
     dark.area = dark.detached = 1, dark.frames = 3, dark.exposure = 0.1;
-    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_TURN, &dark, sizeof dark), 0);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_ALTERNATING_AREA, &dark, sizeof dark), 0);
 
     ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_GAIN, 1), 0);
-    ASSERT_EQ(Set(VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_WHITE_BALANCE, VX_WHITE_BALANCE_BY_GAINS), 0);
     TakeTriggered(60);
     const auto reached = Settings().sensor;
     const double brightness = Brightness();
@@ -282,7 +284,7 @@ TEST_F(Automatics, WaitWhileFramesAreTakenWithOtherValues)
     const std::function<int(uint32_t)> cases[] = {
         [&](uint32_t on) { return vx_SetSensorTestImage(handle, on ? VX_TEST_IMAGE_WHITE : 0, 0); },
         [&](uint32_t on) { return Set(vx_Sequencer, VX_SEQUENCER_SET_RUNNING, on); },
-        [&](uint32_t on) { return Set(vx_AOI, VX_AOI_SET_TURNS, on); },
+        [&](uint32_t on) { return Set(vx_AOI, VX_AOI_SET_ALTERNATING_MASK, on); },
     };
     for (const auto &change : cases) {
         SCOPED_TRACE(&change - cases);
@@ -305,8 +307,11 @@ TEST_F(Automatics, EndTogetherAtTheReference)
         ASSERT_EQ(vx_SetExposureTime(handle, exposure, nullptr) | vx_SetHardwareGain(handle, -1, 60, 0, 0),
                   0);
         ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
-        ASSERT_EQ(Set(VX_AUTO_SET_BALANCE_ONCE, 1) | Set(VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS), 0);
-        EXPECT_TRUE(TakeUntil(150, [&] { return !Get(VX_AUTO_GET_EXPOSURE) && !Get(VX_AUTO_GET_BALANCE); }));
+        ASSERT_EQ(Set(VX_AUTO_SET_WHITE_BALANCE_ONCE, 1) |
+                      Set(VX_AUTO_SET_WHITE_BALANCE, VX_WHITE_BALANCE_BY_GAINS),
+                  0);
+        EXPECT_TRUE(
+            TakeUntil(150, [&] { return !Get(VX_AUTO_GET_EXPOSURE) && !Get(VX_AUTO_GET_WHITE_BALANCE); }));
         EXPECT_NEAR(Brightness(), 128, 4.5);
     }
 }
@@ -315,7 +320,7 @@ TEST_F(Automatics, EndTogetherAtTheReference)
 TEST_F(Automatics, DoNotChaseOneAnother)
 {
     Start("Sensor=17\nPicture=white\nLight=0.797 1 1.120\n");
-    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_WHITE_BALANCE, VX_WHITE_BALANCE_BY_GAINS), 0);
     Take(250);
     const auto reached = Settings().sensor;
     Take(40);
@@ -347,7 +352,7 @@ TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
     ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_GAIN, 1), 0);
     Take(40);
     const double brightness = Brightness();
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), 0);
     const double exposure = Settings().sensor.exposure;
     Set(VX_AUTO_SET_REFERENCE, 200);
@@ -392,7 +397,7 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
         int answer;
     } cases[] = {
         {peak, VX_AUTO_SET_GAIN, 1, unsupported},
-        {peak, VX_AUTO_SET_SENSOR_BOTH, 1, unsupported},
+        {peak, VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 1, unsupported},
         {peak, VX_AUTO_SET_SENSOR_EXPOSURE, 1, VX_FAILURE},
         {VX_AUTO_SET_GAIN, peak, 1, unsupported},
         {VX_AUTO_SET_GAIN, VX_AUTO_SET_FRAME_RATE, 1, VX_FAILURE},
@@ -402,10 +407,10 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
         {VX_AUTO_SET_SENSOR_EXPOSURE, peak, 1, VX_FAILURE},
         {VX_AUTO_SET_SENSOR_GAIN, VX_AUTO_SET_HYSTERESIS, 1, unsupported},
         {VX_AUTO_SET_SENSOR_GAIN, VX_AUTO_SET_SPEED, 101, VX_FAILURE},
-        {VX_AUTO_SET_BALANCE, VX_AUTO_SET_BALANCE_SPEED, -1e300, VX_FAILURE},
-        {VX_AUTO_SET_BALANCE, VX_AUTO_SET_REFERENCE, NAN, invalid},
-        {VX_AUTO_SET_BALANCE, VX_AUTO_GET_SKIP_RANGE, 0, invalid}, // without its second value
-        {VX_AUTO_SET_BALANCE, 0x802A, 0, invalid},
+        {VX_AUTO_SET_WHITE_BALANCE, VX_AUTO_SET_WHITE_BALANCE_SPEED, -1e300, VX_FAILURE},
+        {VX_AUTO_SET_WHITE_BALANCE, VX_AUTO_SET_REFERENCE, NAN, invalid},
+        {VX_AUTO_SET_WHITE_BALANCE, VX_AUTO_GET_SKIP_RANGE, 0, invalid}, // without its second value
+        {VX_AUTO_SET_WHITE_BALANCE, 0x802A, 0, invalid},
     };
     const auto set = [&](int code, double value) {
         return code == peak ? Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(value)) : Set(code, value);
@@ -420,7 +425,7 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
     EXPECT_EQ(set(peak, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
     EXPECT_EQ(Settings().automatics.peakWhite.mode, 0U);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
-    EXPECT_EQ(Set(VX_AUTO_SET_BALANCE, 0.5), 1000 + error::whiteBalanceColorMode);
+    EXPECT_EQ(Set(VX_AUTO_SET_WHITE_BALANCE, 0.5), 1000 + error::whiteBalanceColorMode);
 }
 
 TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
@@ -428,10 +433,13 @@ TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
     constexpr struct {
         int sensor, running; // VX_AUTO_SET_SENSOR_...
         bool refused = false;
-    } cases[] = {{74, VX_AUTO_SET_SENSOR_GAIN},       {518, VX_AUTO_SET_SENSOR_GAIN},
-                 {76, VX_AUTO_SET_SENSOR_GAIN},       {540, VX_AUTO_SET_SENSOR_GAIN},
-                 {24, VX_AUTO_SET_SENSOR_GAIN},       {24, VX_AUTO_SET_SENSOR_BOTH, true},
-                 {522, VX_AUTO_SET_SENSOR_BOTH, true}};
+    } cases[] = {{74, VX_AUTO_SET_SENSOR_GAIN},
+                 {518, VX_AUTO_SET_SENSOR_GAIN},
+                 {76, VX_AUTO_SET_SENSOR_GAIN},
+                 {540, VX_AUTO_SET_SENSOR_GAIN},
+                 {24, VX_AUTO_SET_SENSOR_GAIN},
+                 {24, VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, true},
+                 {522, VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, true}};
     std::string cameras;
     for (const auto &row : cases)
         cameras += "[Camera" + std::to_string(&row - cases + 1) +
@@ -448,10 +456,10 @@ TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
         EXPECT_EQ(vx_SetHardwareGain(handle, 101, -1, -1, -1), VX_INVALID_PARAMETER);
         EXPECT_EQ(camera->automatics.RunningInSensor(), before);
 
-        const uint32_t after = refused ? before : before & ~uint32_t{VX_AUTO_SENSOR_CAN_GAIN};
+        const uint32_t after = refused ? before : before & ~uint32_t{VX_AUTO_SENSOR_SUPPORTS_GAIN};
         EXPECT_EQ(vx_SetHardwareGain(handle, 50, -1, -1, -1), refused ? VX_NOT_SUPPORTED : 0);
         EXPECT_EQ(camera->automatics.RunningInSensor(), after);
-        if (!refused) { EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK, 0, 0, 0), 50); }
+        if (!refused) { EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_QUERY, 0, 0, 0), 50); }
 
         ASSERT_EQ(vx_SetAutoParameter(handle, running, &on, nullptr), 0);
         const int least = vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN, 0);
@@ -522,7 +530,7 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     const std::function<int(int)> changes[] = {
         [&](int i) { return Set(VX_AUTO_SET_EXPOSURE, 1) | Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(i % 3)); },
-        [&](int i) { return Set(VX_AUTO_SET_BALANCE, i % 3); },
+        [&](int i) { return Set(VX_AUTO_SET_WHITE_BALANCE, i % 3); },
         [&](int i) { return vx_SetImageAOI(handle, 4 * i, 0, width, height - i % 2 * 8); },
         [&](int i) {
             int codes = vx_StopLiveVideo(handle, VX_WAIT);

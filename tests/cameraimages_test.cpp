@@ -18,7 +18,7 @@ protected:
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
         ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &pixels, &image), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
-        for (const uint32_t event : {VX_EVENT_IMAGES_KEPT, VX_EVENT_FRAME, VX_EVENT_RETURNED})
+        for (const uint32_t event : {VX_EVENT_IMAGES_KEPT, VX_EVENT_IMAGE_READY, VX_EVENT_RECONNECTED})
             Watch(handle, event);
     }
     ~ThreadsCameraImages() override { vx_ExitCamera(handle); }
@@ -36,7 +36,7 @@ protected:
     uint64_t FrameNumberOf(VxCameraImage kept)
     {
         EXPECT_EQ(Ask(VX_IMAGE_BUFFER_FETCH, kept), 0);
-        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         VxImageInfo info{};
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
         return info.frame_number;
@@ -95,7 +95,7 @@ TEST_F(ThreadsCameraImages, ASingleCaptureEndsWellAndItsImageIsTheOneThatWouldHa
 {
     Open();
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     const std::string sent(pixels, 752 * 480);
     std::fill_n(pixels, sent.size(), 0);
     KeepBurstsOf(2);
@@ -149,7 +149,7 @@ TEST_F(ThreadsCameraImages, ACameraThatComesBackKeepsImagesAgain)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (int i = 0; i < 2; i++) Trigger();
     ASSERT_EQ(vx_ForceTrigger(handle), 0); // the camera goes, and the image comes when it is back
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
     const auto [first, last] = Sequences();
     EXPECT_EQ(first, last); // the old ones are gone

@@ -91,7 +91,7 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
     CaptureCamera camera(FastRamp());
     camera.AddImages(4, sensorWidth, sensorHeight);
     camera.capture.queue.Init();
-    camera.capture.flash.SetMode(VX_FLASH_FREE_LOW); // becomes its twin for triggered frames
+    camera.capture.flash.SetMode(VX_FLASH_FREE_RUN_LOW); // becomes its twin for triggered frames
     camera.capture.SetTriggerMode(VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE);
     ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
     EXPECT_EQ(camera.capture.flash.GetMode(), VX_FLASH_TRIGGERED_LOW);

@@ -45,23 +45,23 @@ TEST_F(CaptureApi, SinglePicturesAndLivePictures)
     EXPECT_NE(images[0][752 * 3 * 240], 0);
     EXPECT_EQ(images[1][752 * 3 * 240], 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
     EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_CAPTURE_RUNNING);
     EXPECT_EQ(vx_StopLiveVideo(handle, 2), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, -1), VX_INVALID_PARAMETER);
 }
 
 TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
 {
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED),
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED),
               VX_TRIGGER_FALLING | VX_TRIGGER_RISING | VX_TRIGGER_SOFTWARE);
     EXPECT_EQ(vx_SetExternalTrigger(handle, 4), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), VX_NOT_SUPPORTED);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_TRIGGER_SET);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_TRIGGER_ACTIVE);
 
     std::atomic<bool> done = false;
     std::thread waiting([&] {
@@ -73,9 +73,9 @@ TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     waiting.join();
-    EXPECT_GE(vx_SetTriggerCounter(handle, VX_ASK), 1);
+    EXPECT_GE(vx_SetTriggerCounter(handle, VX_QUERY), 1);
     EXPECT_EQ(vx_SetTriggerCounter(handle, 0), 0);
-    EXPECT_EQ(vx_SetTriggerCounter(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_SetTriggerCounter(handle, VX_QUERY), 0);
 
     EXPECT_EQ(vx_FreezeVideo(handle, 2), VX_TIMED_OUT); // nobody triggers
     EXPECT_EQ(vx_ForceTrigger(99), VX_INVALID_HANDLE);
@@ -88,13 +88,13 @@ TEST_F(CaptureApi, ATriggerThatNobodyWaitsForFails)
     EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE) << "frames come by themselves";
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
 
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
     for (int picture = 0; picture < 50; picture++) {
         ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
-        ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         ASSERT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
     }
 
@@ -119,13 +119,13 @@ TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
             int32_t id;
             return vx_AllocImageMem(h, 752, 480, 24, &image, &id) || vx_AddSeqBuf(h, id);
         }};
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     for (const auto change : changes) {
         ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
         ASSERT_EQ(change(handle), 0);
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
-        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     }
     ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 240), 0);
@@ -135,14 +135,14 @@ TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
     ASSERT_EQ(vx_SetFrameRate(handle, 2, nullptr), 0);
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
 }
 
 // The driver may have told the end of the capture, while its frame waits to be delivered.
 TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
 {
     const uint32_t fast = OpenWithoutPace();
-    Watch(fast, VX_EVENT_FRAME);
+    Watch(fast, VX_EVENT_IMAGE_READY);
     for (uint32_t picture = 0; picture < 300; picture++) {
         ASSERT_EQ(vx_FreezeVideo(fast, VX_DONT_WAIT), 0);
         if (picture >= 100) { ASSERT_EQ(vx_SetFrameRate(fast, picture % 2 ? 100 : 200, nullptr), 0); }
@@ -150,7 +150,7 @@ TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
             ASSERT_EQ(vx_SetImagePos(fast, picture % 2 ? 64 : 0, 32), 0);
         else
             ASSERT_EQ(vx_SetImageAOI(fast, 0, 0, 320, picture % 2 ? 240 : 200), 0);
-        VxEventWait frame{VX_EVENT_FRAME, patience, 0, 0};
+        VxEventWait frame{VX_EVENT_IMAGE_READY, patience, 0, 0};
         ASSERT_EQ(vx_Event(fast, VX_EVENT_WAIT, &frame, sizeof frame), 0) << picture;
         ASSERT_EQ(frame.count, 1u) << picture;
     }
@@ -160,7 +160,7 @@ TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
 // The camera takes the second trigger as soon as it has sent the first frame, which may still be converted.
 TEST_F(CaptureApi, EachTriggerByHandBringsOnePictureBesideChanges)
 {
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
@@ -170,7 +170,7 @@ TEST_F(CaptureApi, EachTriggerByHandBringsOnePictureBesideChanges)
             while (vx_ForceTrigger(handle) != 0) std::this_thread::yield();
         ASSERT_EQ(vx_SetImagePos(handle, taken % 4 ? 0 : 64, 32), 0);
         while (came < taken) {
-            VxEventWait frame{VX_EVENT_FRAME, patience, 0, 0};
+            VxEventWait frame{VX_EVENT_IMAGE_READY, patience, 0, 0};
             ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame), 0) << taken;
             came += frame.count;
         }
@@ -242,7 +242,7 @@ TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
     const auto inForce = [&] {
         return std::pair(camera->capture.GetTriggerMode(), camera->Sensor().Chip().Current().triggered);
     };
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     constexpr int (*endings[])(uint32_t) = {
         [](uint32_t live) { return vx_StopLiveVideo(live, VX_DONT_WAIT); },
         [](uint32_t live) { return vx_FreezeVideo(live, VX_DONT_WAIT); },
@@ -262,15 +262,15 @@ TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
             EXPECT_EQ(CodeOf([&] { camera->Replace(loaded); }), 0);
             EXPECT_TRUE(camera->GetSettings() == loaded);
         }
-        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_SOFTWARE);
         EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_OFF}, false));
         for (int frame = 0; frame < 2; frame++) // the first may have come before the change
-            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+            ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
 
         EXPECT_EQ(end(handle), 0);
         EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_SOFTWARE}, true));
         EXPECT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
-        EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_TRIGGER_SET);
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_TRIGGER_ACTIVE);
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
     }
 }
@@ -312,10 +312,10 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
         {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16000, 0, 16000},
         {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16001, VX_INVALID_PARAMETER,
          16000},
-        {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 1000, 0, 256},
-        {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 0, 0, 10},
-        {vx_CaptureConfiguration, VX_CAPTURE_SET_MEMORY, VX_CAPTURE_GET_MEMORY, UINT32_MAX, VX_OUT_OF_MEMORY,
-         32},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_BUFFER_COUNT, VX_CAPTURE_GET_BUFFER_COUNT, 1000, 0, 256},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_BUFFER_COUNT, VX_CAPTURE_GET_BUFFER_COUNT, 0, 0, 10},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_BUFFER_MEMORY, VX_CAPTURE_GET_BUFFER_MEMORY, UINT32_MAX,
+         VX_OUT_OF_MEMORY, 32},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_BACKLOG, VX_CAPTURE_GET_BACKLOG, 3, 0, 3},
     };
     for (const auto &row : cases) {
@@ -324,7 +324,7 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
     }
     EXPECT_EQ(vx_SetTriggerDelay(handle, 14), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 4'000'000), 0);
-    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 4'000'000);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_QUERY), 4'000'000);
     EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_PRESCALER, 2), VX_NOT_SUPPORTED);
     EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_LINE_PRESCALER, 1), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_Trigger(handle, 13, &handle, sizeof handle), VX_INVALID_PARAMETER);
@@ -401,7 +401,7 @@ TEST_F(CaptureApi, CallbacksOfTwoCamerasMayChangeEachOther)
     };
     EXPECT_TRUE(Soon(areLive));
     EXPECT_EQ(sides[0].failed + sides[1].failed, 0);
-    Watch(handle, VX_EVENT_FRAME);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    Watch(handle, VX_EVENT_IMAGE_READY);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     EXPECT_EQ(vx_ExitCamera(fast), 0);
 }

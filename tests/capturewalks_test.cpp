@@ -55,7 +55,7 @@ public:
         AwaitWhatIsDue();
         const bool byTrigger = IsTriggerSet();
         const int code = vx_CaptureVideo(handle, byTrigger ? VX_DONT_WAIT : VX_WAIT);
-        Expect(code == 0 || (code == VX_TRIGGER_SET && vx_SetExternalTrigger(handle, VX_ASK)) ||
+        Expect(code == 0 || (code == VX_TRIGGER_ACTIVE && vx_SetExternalTrigger(handle, VX_QUERY)) ||
                    (code == VX_CAPTURE_RUNNING && wish != Nothing),
                "live pictures are refused");
         if (code == 0) Begin(Live, byTrigger);
@@ -105,7 +105,7 @@ private:
         if (!holds) throw std::runtime_error(otherwise);
     }
     // The camera's next capture waits for a trigger. But a still comes by itself.
-    bool IsTriggerSet() const { return !takesStills && vx_SetExternalTrigger(handle, VX_ASK); }
+    bool IsTriggerSet() const { return !takesStills && vx_SetExternalTrigger(handle, VX_QUERY); }
     bool FramesFlow() const { return wish == Live && !triggered; }
     bool WaitsForTrigger() const { return wish != Nothing && triggered && !due; }
     void Begin(Wish next, bool byTrigger = false)
@@ -119,7 +119,7 @@ private:
     {
         other = {};
         due += std::exchange(taken, 0);
-        VxEventWait frame{VX_EVENT_FRAME, wait, 0, 0};
+        VxEventWait frame{VX_EVENT_IMAGE_READY, wait, 0, 0};
         const int came = vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame) ? 0 : int(frame.count);
         if (FramesFlow()) return came;
         Expect(came <= due, "a picture comes that isn't due");
@@ -163,7 +163,7 @@ int Search(Walk &walk)
 int Unplug(Walk &walk)
 {
     const int code = vx_Renumerate(walk.handle, 0);
-    return code ? code : Await(walk.handle, VX_EVENT_RETURNED);
+    return code ? code : Await(walk.handle, VX_EVENT_RECONNECTED);
 }
 
 int FillRing(uint32_t handle)
@@ -230,7 +230,7 @@ constexpr struct {
     {"power", 5, [](Walk &w) { return w.Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, w.OneOf(1, 4)); },
      Walk::Picture},
     {"search for a clock", 5, Search},
-    {"calibration", 1, [](Walk &w) { return vx_CalibrateFPN(w.handle, VX_NOISE_CALIBRATE, nullptr, 0); }},
+    {"calibration", 1, [](Walk &w) { return vx_CalibrateFPN(w.handle, VX_FPN_CALIBRATE, nullptr, 0); }},
     {"unplugged", 1, Unplug, Walk::Picture},
 };
 
@@ -265,7 +265,7 @@ protected:
     {
         handle = uint32_t(GetParam() + 1);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
+        for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_RECONNECTED}) Watch(handle, event);
         VxSensorInfo sensor;
         ASSERT_EQ(vx_GetSensorInfo(handle, &sensor), 0);
         const int width = int(sensor.max_width), height = int(sensor.max_height);

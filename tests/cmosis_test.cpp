@@ -192,7 +192,7 @@ protected:
 
     bool IsColor() const { return GetParam() == 105; }
     int SetArea(VxRect area) { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); }
-    int SetSecond(uint32_t percent) { return vx_Exposure(handle, VX_EXPOSURE_SET_SECOND, &percent, 4); }
+    int SetSecond(uint32_t percent) { return vx_Exposure(handle, VX_EXPOSURE_SET_DUAL_RATIO, &percent, 4); }
     // The first column of a new picture. In a ramp each sample is twice its line on the sensor.
     std::vector<int> Column(int lines)
     {
@@ -258,24 +258,24 @@ TEST_P(CmosisCamera, FactorysTableTakesTheNoiseOfTheColumnsAway)
         return code ? -1 : int(value);
     };
     const int before = roughness();
-    ASSERT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CLEAR, nullptr, 0), 0);
-    EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0), VX_NOT_SUPPORTED);
-    ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), 1);
+    ASSERT_EQ(vx_CalibrateFPN(handle, VX_FPN_CLEAR, nullptr, 0), 0);
+    EXPECT_EQ(vx_CalibrateFPN(handle, VX_FPN_CALIBRATE, nullptr, 0), VX_NOT_SUPPORTED);
+    ASSERT_EQ(feature(VX_FEATURE_SET_FPN_CORRECTION, 1), 1);
     EXPECT_LT(roughness(), before / 4);
 
     std::vector<char> table(8192);
-    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_READ_NOISE_TABLE, table.data(), 8192), 0);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_READ_FPN_TABLE, table.data(), 8192), 0);
     std::vector<char> shifted(table.begin() + 4, table.end()); // by a column; the new table works at once
     shifted.resize(8192);
-    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_NOISE_TABLE, shifted.data(), 8192), 0);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_FPN_TABLE, shifted.data(), 8192), 0);
     EXPECT_GT(roughness(), before / 2);
-    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_CLEAR_NOISE_TABLES, nullptr, 0), 0);
-    EXPECT_EQ(feature(VX_FEATURE_GET_NOISE_CORRECTION, 9), 0);
-    EXPECT_EQ(feature(VX_FEATURE_HAS_NOISE_CORRECTION, 9), 0);
-    EXPECT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), -1);
-    EXPECT_EQ(feature(VX_FEATURE_GET_NOISE_CORRECTION, 9), 0);
-    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_NOISE_TABLE, table.data(), 8192), 0);
-    ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), 1);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_CLEAR_FPN_TABLES, nullptr, 0), 0);
+    EXPECT_EQ(feature(VX_FEATURE_GET_FPN_CORRECTION, 9), 0);
+    EXPECT_EQ(feature(VX_FEATURE_HAS_FPN_CORRECTION, 9), 0);
+    EXPECT_EQ(feature(VX_FEATURE_SET_FPN_CORRECTION, 1), -1);
+    EXPECT_EQ(feature(VX_FEATURE_GET_FPN_CORRECTION, 9), 0);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_FPN_TABLE, table.data(), 8192), 0);
+    ASSERT_EQ(feature(VX_FEATURE_SET_FPN_CORRECTION, 1), 1);
     EXPECT_LT(roughness(), before / 4);
 }
 

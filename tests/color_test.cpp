@@ -72,14 +72,14 @@ TEST_F(Color, InterpolatesByNeighboursWhereverThatIsPossible)
     Open("");
     for (const int mode : {VX_CM_BGRA8_PACKED, VX_CM_RGB8_PACKED, VX_CM_RGBA8_PACKED, VX_CM_BGR8_PACKED}) {
         ASSERT_EQ(vx_SetColorMode(handle, mode), 0);
-        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 0) << mode;
-        EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_NEIGHBOURS) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBORS), 0) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_QUERY), VX_BAYER_NEIGHBORS) << mode;
     }
     for (const int mode : {VX_CM_BGR12_UNPACKED, VX_CM_BGR10_PACKED, VX_CM_RGB8_PLANAR}) {
         ASSERT_EQ(vx_SetColorMode(handle, mode), 0);
         EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_BEST), 0) << mode;
-        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), VX_NOT_SUPPORTED) << mode;
-        EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_BEST) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBORS), VX_NOT_SUPPORTED) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_QUERY), VX_BAYER_BEST) << mode;
     }
 }
 
@@ -89,7 +89,7 @@ TEST_F(Color, TakesOnlyColorModesThatItCanDeliver)
     EXPECT_EQ(vx_SetColorMode(handle, VX_CM_MONO8 | VX_CM_PACKED_TRANSFER), 0);
     for (const int mode : {7, int{VX_CM_JPEG}})
         EXPECT_EQ(vx_SetColorMode(handle, mode), 1000 + error::invalidColorFormat) << mode;
-    EXPECT_EQ(vx_SetColorMode(handle, VX_ASK), VX_CM_MONO8);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_QUERY), VX_CM_MONO8);
 }
 
 TEST_F(Color, KeepsAnOwnMatrixForLater)
@@ -99,16 +99,16 @@ TEST_F(Color, KeepsAnOwnMatrixForLater)
     ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1, nullptr), 0);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ALTERNATIVE, nullptr), VX_FAILURE);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_WITH_MATRIX, own), 0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), VX_COLOR_CORRECTION_1);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN, nullptr), 0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, inForce), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr), VX_COLOR_CORRECTION_1);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_USER, nullptr), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_MATRIX, inForce), 0);
     EXPECT_TRUE(std::ranges::equal(own, inForce));
 
     std::ranges::fill(own, 43); // white would overflow the sums of the conversion
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, own),
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_USER | VX_COLOR_CORRECTION_WITH_MATRIX, own),
               VX_INVALID_PARAMETER);
     std::ranges::fill(own, -42);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, own),
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_USER | VX_COLOR_CORRECTION_WITH_MATRIX, own),
               0);
 }
 
@@ -118,11 +118,11 @@ TEST_F(Color, ChoosesConverters)
     uint32_t current, standard, supported;
     ASSERT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, &standard, &supported), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
-    for (const uint32_t converter : {VX_CONVERTER_NORMAL, VX_CONVERTER_BEST, VX_CONVERTER_NEIGHBOURS})
+    for (const uint32_t converter : {VX_CONVERTER_NORMAL, VX_CONVERTER_BEST, VX_CONVERTER_NEIGHBORS})
         EXPECT_TRUE(supported & converter) << converter;
     EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 0);
-    EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_BEST);
+    EXPECT_EQ(vx_SetBayerConversion(handle, VX_QUERY), VX_BAYER_BEST);
     EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NORMAL), 0);
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, nullptr, nullptr), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
@@ -134,28 +134,28 @@ TEST_F(Color, CorrectsColors)
     Open("");
     double data[9] = {0.5};
     const int all =
-        VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_OWN;
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & all, all);
+        VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_USER;
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_SUPPORTED, nullptr) & all, all);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR, data),
               0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr),
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr),
               VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, data), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_MATRIX, data), 0);
     EXPECT_NEAR(data[0] + data[1] + data[2], 1, 1e-9);
     EXPECT_NEAR(data[4], 1.3 / (1.3 - 0.3), 1e-9);
     EXPECT_EQ(
-        vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
+        vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_USER | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
         VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr),
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr),
               VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
 
     EXPECT_EQ(vx_SetSaturation(handle, 201, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);
-    EXPECT_EQ(vx_SetSaturation(handle, VX_ASK, 0), 50);
-    EXPECT_EQ(vx_SetSaturation(handle, 0, VX_SATURATION_ASK_V), 150);
+    EXPECT_EQ(vx_SetSaturation(handle, VX_QUERY, 0), 50);
+    EXPECT_EQ(vx_SetSaturation(handle, 0, VX_SATURATION_QUERY_V), 150);
 
     EXPECT_EQ(vx_SetEdgeEnhancement(handle, 2), 0);
-    EXPECT_EQ(vx_SetEdgeEnhancement(handle, VX_ASK), 2);
+    EXPECT_EQ(vx_SetEdgeEnhancement(handle, VX_QUERY), 2);
     uint32_t level = 10;
     EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_SET, &level, sizeof level), VX_INVALID_PARAMETER);
     level = 9;
@@ -242,7 +242,7 @@ TEST_F(Color, ConvertsStoredImages)
     conversion.target = narrow.pixels;
     conversion.saturation_u = 150;
     EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), VX_IMAGE_MEMORY_TOO_SMALL);
-    EXPECT_EQ(vx_SetSaturation(handle, VX_ASK, 0), 0); // as the last conversion that succeeded left it
+    EXPECT_EQ(vx_SetSaturation(handle, VX_QUERY, 0), 0); // as the last conversion that succeeded left it
     conversion.target = picture.pixels;
     conversion.color_mode = 153; // would read two bytes for each sample
     EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), VX_IMAGE_MEMORY_TOO_SMALL);

@@ -22,7 +22,7 @@ protected:
     std::array<int, 3> Gains()
     {
         const auto ask = [&](int color) {
-            return vx_SetHardwareGain(handle, VX_GAIN_ASK + color, -1, -1, -1);
+            return vx_SetHardwareGain(handle, VX_GAIN_QUERY + color, -1, -1, -1);
         };
         return {ask(1), ask(2), ask(3)};
     }

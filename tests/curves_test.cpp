@@ -14,7 +14,8 @@ namespace {
 using formats::ColorKind;
 using renderer::Curve;
 
-CurveWishes Wishing(uint32_t preset, double gamma = 1, uint32_t place = VX_LUT_PLACE_ANY, bool rawToo = false)
+CurveWishes Wishing(uint32_t preset, double gamma = 1, uint32_t place = VX_LUT_LOCATION_ANY,
+                    bool rawToo = false)
 {
     return {std::make_shared<Curve>(Curve::Preset(preset)), true, gamma, place, rawToo};
 }
@@ -22,7 +23,7 @@ CurveWishes Wishing(uint32_t preset, double gamma = 1, uint32_t place = VX_LUT_P
 TEST(CurvePlan, PutsCurveAndGammaWhereTheyCanGo)
 {
     constexpr uint32_t straight = VX_CURVE_STRAIGHT, negative = VX_CURVE_NEGATIVE, colors = VX_CURVE_MAP_1,
-                       old = VX_LUT_PLACE_OLD;
+                       old = VX_LUT_LOCATION_OLD;
     const auto color = [](uint8_t board, uint32_t mode = VX_CM_BGR8_PACKED,
                           uint32_t converter = VX_CONVERTER_NORMAL) {
         return CurveFacts{board, board == 0x40 ? 0u : 4u, ColorKind::Bayer, mode, converter};
@@ -41,15 +42,15 @@ TEST(CurvePlan, PutsCurveAndGammaWhereTheyCanGo)
         {Wishing(negative), color(0x40, VX_CM_BGR10_PACKED), 0x220, 10},
         {Wishing(negative), color(0x8A, VX_CM_MONO16), 0x220, 12},
         {Wishing(negative), mono(0x8A, VX_CM_MONO16), 0x210, 12},
-        {Wishing(negative, 1, VX_LUT_PLACE_CAMERA), color(0x40), 1, 0},
-        {Wishing(negative, 1, VX_LUT_PLACE_CONVERSION), color(0x60, VX_CM_BGR565_PACKED), 0x220, 8},
+        {Wishing(negative, 1, VX_LUT_LOCATION_CAMERA), color(0x40), 1, 0},
+        {Wishing(negative, 1, VX_LUT_LOCATION_CONVERSION), color(0x60, VX_CM_BGR565_PACKED), 0x220, 8},
         {Wishing(colors), color(0x60), 0x220, 8},
         {Wishing(colors), color(0x60, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 0x210, 12},
         {Wishing(colors), color(0x81, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 1, 0},
         {Wishing(colors), mono(0x60, VX_CM_BGR8_PACKED), 0x220, 8},
         {Wishing(colors), mono(0x60, VX_CM_UYVY_PACKED), 0x210, 12},
         {Wishing(negative), color(0x80, VX_CM_SENSOR_RAW8), 1, 0},
-        {Wishing(negative, 1, VX_LUT_PLACE_ANY, true), color(0x80, VX_CM_SENSOR_RAW8), 0x210, 12},
+        {Wishing(negative, 1, VX_LUT_LOCATION_ANY, true), color(0x80, VX_CM_SENSOR_RAW8), 0x210, 12},
         {Wishing(negative, 1.5, old), mono(0x60, VX_CM_MONO8), 0x110, 12},
         {Wishing(negative, 1.5, old), color(0x60), 0x120, 8},
         {Wishing(negative, 1.5, old), color(0x80), 0x110, 12},
@@ -148,13 +149,13 @@ protected:
     }
     uint32_t State() { return Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word; }
     Curve Own() { return Curve::FromRecord(Get<VxCurve>(vx_LUT, VX_LUT_GET_CURVE)); }
-    void Use(uint32_t number, uint32_t place = VX_LUT_PLACE_ANY)
+    void Use(uint32_t number, uint32_t place = VX_LUT_LOCATION_ANY)
     {
         VxCurvePreset preset{};
         preset.number = number;
         EXPECT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &preset, sizeof preset), 0);
         EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, preset), 0);
-        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_LOCATION, place), 0);
         EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_ENABLED, 1), 0);
     }
     int SetGamma(int32_t gamma) { return vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma); }
@@ -187,13 +188,13 @@ TEST_F(Curves, DoToEveryLevelWhatTheirNumbersSay)
 
     UseMode(VX_CM_MONO8, 8);
     for (const auto &[place, error] :
-         {std::pair(VX_LUT_PLACE_CONVERSION, 0.51), {VX_LUT_PLACE_CAMERA, 1.01}}) {
+         {std::pair(VX_LUT_LOCATION_CONVERSION, 0.51), {VX_LUT_LOCATION_CAMERA, 1.01}}) {
         Use(VX_CURVE_MAP_1, place);
         picture = Take();
         for (int x = 0; x < width; x++) ASSERT_NEAR(picture[x], level(x, 0), error) << place << " " << x;
     }
     UseMode(VX_CM_UYVY_PACKED, 16);
-    Use(VX_CURVE_RED, VX_LUT_PLACE_CONVERSION);
+    Use(VX_CURVE_RED, VX_LUT_LOCATION_CONVERSION);
     EXPECT_EQ(Take()[2 * 255 + 1], 255);
 }
 
@@ -270,7 +271,7 @@ TEST_F(Curves, RefuseWhatIsWrong)
     curve.values[2][7] = NAN;
     EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, curve), VX_INVALID_PARAMETER);
     EXPECT_EQ(Set(vx_LUT, VX_LUT_GET_PRESET, VxCurvePreset{15, 0, {}}), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, 3), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_LOCATION, 3), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_LUT(handle, VX_LUT_SET_CURVE, nullptr, sizeof(VxCurve)), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_LUT(handle, VX_LUT_SET_CURVE, nullptr, sizeof(VxCurvePreset)), VX_INVALID_POINTER);
     EXPECT_EQ(SetGamma(1001), VX_INVALID_PARAMETER);
@@ -278,7 +279,7 @@ TEST_F(Curves, RefuseWhatIsWrong)
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_ON, 63, nullptr, nullptr, nullptr), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_NEW_CURVE, 64, nullptr, nullptr, nullptr),
               VX_INVALID_PARAMETER);
-    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).place, VX_LUT_PLACE_ANY);
+    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).place, VX_LUT_LOCATION_ANY);
     EXPECT_TRUE(Own() == Curve::Preset(VX_CURVE_NEGATIVE));
 
     simulation::Driver::failAt = 2; // of the two halves of the table the second isn't written
@@ -301,9 +302,9 @@ TEST_F(Curves, ServeTheOldFunctions)
     EXPECT_EQ(std::tuple(*red, *green, *blue), std::tuple(1, 0, 0));
 
     ASSERT_EQ(vx_SetGamma(handle, 230), 0);
-    EXPECT_EQ(vx_SetGamma(handle, VX_ASK), 230);
+    EXPECT_EQ(vx_SetGamma(handle, VX_QUERY), 230);
     ASSERT_EQ(vx_SetHardwareGamma(handle, 1), 0);
-    EXPECT_EQ(vx_SetHardwareGamma(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_SetHardwareGamma(handle, VX_QUERY), 1);
 }
 
 TEST_F(Curves, ComeBackFromFilesThatAreWhole)
@@ -350,21 +351,22 @@ TEST_F(Curves, ComeBackFromFilesThatAreWhole)
 TEST_F(ThreadsCurves, MoveWhileLiveAndComeBackWithTheCamera)
 {
     Open("Picture=flat:64\nUnplug=3\n");
-    Use(VX_CURVE_NEGATIVE, VX_LUT_PLACE_CONVERSION);
-    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
+    Use(VX_CURVE_NEGATIVE, VX_LUT_LOCATION_CONVERSION);
+    for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_RECONNECTED}) Watch(handle, event);
     const auto next = [&] {
-        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         return static_cast<uint8_t>(pixels[middle]);
     };
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    for (const uint32_t place : {VX_LUT_PLACE_CAMERA, VX_LUT_PLACE_CONVERSION, VX_LUT_PLACE_CAMERA}) {
-        ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
+    for (const uint32_t place :
+         {VX_LUT_LOCATION_CAMERA, VX_LUT_LOCATION_CONVERSION, VX_LUT_LOCATION_CAMERA}) {
+        ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_LOCATION, place), 0);
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_NEAR(next(), 191, 1) << place;
     }
     ASSERT_EQ(vx_ForceTrigger(handle), 0); // the camera goes, and the picture comes when it is back
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_NEAR(next(), 191, 1);
 }
 

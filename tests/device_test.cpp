@@ -53,13 +53,13 @@ TEST_F(Device, CanBeOpenedAgainWhenItsEndIsTold)
     Connect("[Camera1]\n");
     XServer server;
     void *window = XServer::Handle(server.OpenWindow(8, 8));
-    const auto byEvent = [&] { EXPECT_NE(Await(handle, VX_EVENT_FRAME, UINT32_MAX), 0); };
+    const auto byEvent = [&] { EXPECT_NE(Await(handle, VX_EVENT_IMAGE_READY, UINT32_MAX), 0); };
     const auto byMessage = [&] { std::free(xcb_wait_for_event(server.connection)); };
     int refused[2] = {};
     for (int round = 0; round < 20; round++) {
         const bool message = round % 2;
         ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
-        Watch(handle, VX_EVENT_FRAME);
+        Watch(handle, VX_EVENT_IMAGE_READY);
         ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_CLOSED, message ? window : nullptr), 0);
         const std::jthread closes([closed = handle] { EXPECT_EQ(vx_ExitCamera(closed), 0); });
         message ? byMessage() : byEvent();
@@ -92,12 +92,13 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     camera->Sensor().SetExposure(2);
-    for (const uint32_t event : {VX_EVENT_REMOVED, VX_EVENT_RETURNED, VX_EVENT_FRAME, VX_EVENT_ANY_WENT})
+    for (const uint32_t event :
+         {VX_EVENT_UNPLUGGED, VX_EVENT_RECONNECTED, VX_EVENT_IMAGE_READY, VX_EVENT_ANY_UNPLUGGED})
         Watch(handle, event);
     Capture(*camera);
 
-    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
-    EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
+    EXPECT_EQ(Await(0, VX_EVENT_ANY_UNPLUGGED), 0);
     {
         const CameraApiLock lock(static_cast<int>(handle)); // without which it can't come back
         double wish = 5;
@@ -109,22 +110,22 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
         EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
         EXPECT_EQ(last, VX_NO_CAMERA);
         EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
-        uint32_t frame = VX_EVENT_FRAME;
+        uint32_t frame = VX_EVENT_IMAGE_READY;
         vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
     }
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
 
-    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
     {
         const CameraApiLock lock(static_cast<int>(handle));
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for after the live picture
         EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
     }
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 0);
     EXPECT_EQ(camera->capture.GetTriggerMode(), VX_TRIGGER_SOFTWARE);
 }
 
@@ -154,7 +155,7 @@ TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
             EXPECT_EQ(vx_SetExposureTime(handle, 5, nullptr), VX_NO_CAMERA);
         }
         EXPECT_EQ(camera->GetSettings(), before) << at;
-        EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << at;
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1) << at;
     }
     simulation::Driver::failAt = 0;
     EXPECT_GT(tries, 0);
@@ -176,18 +177,18 @@ TEST_F(ThreadsDevice, ComesBackWhenItIsReadyAndLeavesItsTwinAlone)
     uint32_t handle = 1 | VX_BY_DEVICE_ID, twin = 2 | VX_BY_DEVICE_ID, device = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     std::unique_ptr<devicedriver::IDriver> other;
     {
         const CameraApiLock lock(static_cast<int>(handle)); // without which it can't come back
         ASSERT_EQ(vx_Renumerate(handle, 0), 0);
         other = Seize(1);
     }
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED, 700), VX_TIMED_OUT);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED, 700), VX_TIMED_OUT);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), VX_NO_CAMERA);
     EXPECT_EQ(vx_InitCamera(&twin, nullptr), 0);
     other->Close();
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_GetDeviceID(handle, &device), 0);
     EXPECT_EQ(device, 1);
@@ -199,13 +200,13 @@ TEST_F(Device, ComesBackWhenItsTwinWasUnpluggedWithIt)
     uint32_t handles[] = {1 | VX_BY_DEVICE_ID, 2 | VX_BY_DEVICE_ID};
     for (uint32_t &handle : handles) {
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        Watch(handle, VX_EVENT_RETURNED);
+        Watch(handle, VX_EVENT_RECONNECTED);
     }
     for (int i = 0; i < 2; i++) {
         for (const int first : {i, 1 - i}) ASSERT_EQ(vx_Renumerate(handles[first], 0), 0);
         for (uint32_t id = 1; const uint32_t handle : handles) {
             uint32_t device = 0;
-            EXPECT_EQ(Await(handle, VX_EVENT_RETURNED, 5000), 0);
+            EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED, 5000), 0);
             EXPECT_EQ(vx_GetDeviceID(handle, &device), 0);
             EXPECT_EQ(device, id++);
         }
@@ -221,14 +222,15 @@ TEST_F(Device, LeavesASensorAloneThatItWasAskedNotToStart)
     };
     const auto readSensor = [this] {
         std::array<uint8_t, 64> registers{};
-        EXPECT_EQ(vx_ReadI2C(handle, VX_I2C_OWN_DEVICE | 0x90, 0, registers.data(), registers.size()), 0);
+        EXPECT_EQ(vx_ReadI2C(handle, VX_I2C_INTERNAL_DEVICE | 0x90, 0, registers.data(), registers.size()),
+                  0);
         return registers;
     };
     open();
     const auto before = readSensor();
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED, 5000), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED, 5000), 0);
     EXPECT_EQ(readSensor(), before);
     ASSERT_EQ(vx_ExitCamera(handle), 0);
     open();
@@ -239,7 +241,7 @@ TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("[Camera1]\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    const auto sleeps = [this] { return vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK); };
+    const auto sleeps = [this] { return vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_QUERY); };
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), VX_NO_IMAGE_MEMORY);
     EXPECT_EQ(sleeps(), 1);
@@ -247,7 +249,7 @@ TEST_F(Device, SleepsUntilTheNextCapture)
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), VX_TRIGGER_SET);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), VX_TRIGGER_ACTIVE);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
     EXPECT_EQ(sleeps(), 1);
     EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), VX_IN_STANDBY);
@@ -270,8 +272,8 @@ TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
         return line;
     };
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    Watch(handle, VX_EVENT_FRAME);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 1), VX_TIMED_OUT);
+    Watch(handle, VX_EVENT_IMAGE_READY);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY, 1), VX_TIMED_OUT);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
@@ -363,13 +365,13 @@ TEST_F(ThreadsDevice, ClosingEndsTheWaitsOfACallback)
     static std::atomic<bool> called;
     using Wait = void (*)(uint32_t handle);
     const Wait waits[] = {
-        [](uint32_t handle) { EXPECT_NE(Await(handle, VX_EVENT_RETURNED, UINT32_MAX), VX_TIMED_OUT); },
+        [](uint32_t handle) { EXPECT_NE(Await(handle, VX_EVENT_RECONNECTED, UINT32_MAX), VX_TIMED_OUT); },
         [](uint32_t handle) { EXPECT_NE(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 0); },
         [](uint32_t) { EXPECT_NE(vx_WaitForNextImage(other, UINT32_MAX, nullptr, nullptr), 0); },
     };
     for (const Wait wait : waits) {
         ASSERT_EQ(vx_InitCamera(&(handle = 1), nullptr), 0);
-        Watch(handle, VX_EVENT_RETURNED);
+        Watch(handle, VX_EVENT_RECONNECTED);
         ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
         struct {
             Wait wait;
@@ -465,14 +467,14 @@ TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_EnableAutoExit(handle, VX_QUERY), 0);
     EXPECT_EQ(vx_EnableAutoExit(handle, 1), 0);
-    EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 1);
-    Watch(handle, VX_EVENT_REMOVED);
-    Watch(0, VX_EVENT_ANY_CAME);
+    EXPECT_EQ(vx_EnableAutoExit(handle, VX_QUERY), 1);
+    Watch(handle, VX_EVENT_UNPLUGGED);
+    Watch(0, VX_EVENT_ANY_PLUGGED_IN);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
-    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
-    EXPECT_EQ(Await(0, VX_EVENT_ANY_CAME), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
+    EXPECT_EQ(Await(0, VX_EVENT_ANY_PLUGGED_IN), 0);
     EXPECT_EQ(vx_ExitCamera(handle), 1);
     EXPECT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
 }
@@ -497,9 +499,9 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
 {
     Connect("[Camera1]\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
-    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     const pid_t child = ::fork();
     if (child == 0) {
         ::alarm(60);
@@ -509,7 +511,7 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     EXPECT_TRUE(WIFEXITED(status));
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
 }
 
 TEST_F(Device, ComesBackToAForkedChild)
@@ -523,9 +525,9 @@ TEST_F(Device, ComesBackToAForkedChild)
         ::alarm(60);
         for (uint32_t own : {2 | VX_BY_DEVICE_ID, 2001 | VX_BY_DEVICE_ID}) { // the other is behind the SDK
             if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
-            Watch(own, VX_EVENT_RETURNED);
+            Watch(own, VX_EVENT_RECONNECTED);
             Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
-            if (Await(own, VX_EVENT_RETURNED) != 0) ::_exit(1);
+            if (Await(own, VX_EVENT_RECONNECTED) != 0) ::_exit(1);
         }
         ::_exit(0);
     }
@@ -554,9 +556,9 @@ TEST_F(Device, LeavesTheSignalsOfTheProcessToTheApplication)
         return 0;
     };
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     int others = 0;
     for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
         if (thread.path().filename() == std::to_string(::gettid())) continue;
@@ -617,12 +619,12 @@ TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     ASSERT_TRUE(CameraApiLock(int(handle))->capture.Facts().fullRateLink);
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     SetLink(*CameraApiLock(int(handle)), 0);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_FALSE(CameraApiLock(int(handle))->capture.Facts().fullRateLink);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 1);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_QUERY), 1);
 }
 
 TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
@@ -641,8 +643,8 @@ TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
     camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)});
     while (hasTrailer()) std::this_thread::yield();
     EXPECT_TRUE(CameraApiLock(int(handle))->GetBoardFacts().secondLink);
-    Watch(handle, VX_EVENT_FRAME);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    Watch(handle, VX_EVENT_IMAGE_READY);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     EXPECT_EQ(CameraApiLock(int(handle))->GetSettings().sensor.area, RectOf(0, 0, 256, 16));
 }
 
@@ -664,11 +666,11 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
     EXPECT_EQ(vx_EnableMessage(handle, VX_MESSAGE_NOTICE, nullptr), 0);
     EXPECT_EQ(switches(), 1);
 
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     ImageStore &images = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
     images.AddToSequence(images.Allocate(752, 480, 24).id);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_GE(switches(), 2); // at least: the camera is unplugged again and again
 }
 
@@ -710,7 +712,7 @@ void CallSomething(std::mt19937 &random)
         if (vx_GetActiveImageMem(handle, &pixels, &id) == 0) vx_FreeImageMem(handle, pixels, id);
         return;
     default:
-        Await(handle, VX_EVENT_FRAME, 1);
+        Await(handle, VX_EVENT_IMAGE_READY, 1);
     }
 }
 

@@ -29,7 +29,7 @@ protected:
                  vx_SetTriggerDelay(handle, 100),
                  vx_Trigger(handle, VX_TRIGGER_SET_BURST, &three, sizeof three),
                  vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_MODE, &debounce, sizeof debounce),
-                 vx_CaptureConfiguration(handle, VX_CAPTURE_SET_FRAMES, &images, sizeof images),
+                 vx_CaptureConfiguration(handle, VX_CAPTURE_SET_BUFFER_COUNT, &images, sizeof images),
                  vx_SetFlashDelay(handle, 100, 200),
                  vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR,
                                        &half),
@@ -102,16 +102,16 @@ TEST_F(ThreadsDeviceSettings, ComeBackWithTheCamera)
     SetMuch();
     const auto effects = Effects();
     camera->images.AddToSequence(camera->images.Allocate(640, 480, 32).id);
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0); // waits for the end of the live picture
     const CDevice::Settings much = camera->GetSettings();
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
 
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_TRUE(camera->GetSettings() == much);
     EXPECT_EQ(Effects(), effects);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
     EXPECT_EQ(camera->capture.GetTriggerMode(), uint32_t{VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE});
 }
 

@@ -121,7 +121,7 @@ TEST(E2v, WritesTheRegistersOfItsSettings)
          [](Bench &b) { b.base.Set(Prop::MoreClocks, 1), b.base.SetPixelClock(88); },
          {{9, 0x6371}, {0x41, 0x933F}, {0x69, 0x506F}}},
         {108,
-         [](Bench &b) { b.Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_START); },
+         [](Bench &b) { b.Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_RESET); },
          {{0x0B, 0x16}, {0x38, 0x047B}, {0x46, 0x4222}}},
         {108,
          [](Bench &b) { b.Feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON), b.base.SetPixelClock(30); },
@@ -131,8 +131,8 @@ TEST(E2v, WritesTheRegistersOfItsSettings)
         {108, [&](Bench &b) { log(b, 100.5); }, {{7, 0x3A05}}},
         {80,
          [](Bench &b) {
-             b.Feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_BY_HAND), b.Feature(VX_FEATURE_SET_LOG_VALUE, 12),
-                 b.Feature(VX_FEATURE_SET_LOG_GAIN, 0);
+             b.Feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_RESPONSE_MANUAL),
+                 b.Feature(VX_FEATURE_SET_LOG_VALUE, 12), b.Feature(VX_FEATURE_SET_LOG_GAIN, 0);
          },
          {{7, 0x3A0E}, {0x11, 0x100}, {0x46, 0x380}, {0x47, 0x53}}},
         {80,
@@ -229,7 +229,7 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                test = [](Bench &b) { b.base.SetSensorTestImage(1, 0); },
                longer = [](Bench &b) { b.base.Set(Prop::LongExposure, 1); },
                scan = feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON),
-               byHand = feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_BY_HAND),
+               byHand = feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_RESPONSE_MANUAL),
                partial = feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     const struct {
         uint16_t id;
@@ -257,7 +257,7 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                  {108, longer, byHand},
                  {108, nothing, feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_ALTERNATIVE)},
                  {80, nothing, feature(VX_FEATURE_SET_SHUTTER, 3), error::invalidParameter},
-                 {108, nothing, feature(VX_FEATURE_SET_WINDOW_MODE, 1)},
+                 {108, nothing, feature(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE, 1)},
                  {108, nothing, [](Bench &b) { b.base.SetBlackLevel(false, 9); }},
                  {80, nothing,
                   [](Bench &b) {
@@ -293,8 +293,8 @@ TEST(E2v, SendsTheWindowsThatTheExposureHasRoomFor)
     bench.base.SetTrigger(true);
     bench.base.SetExposure(10);
     std::array<VxExposureWindow, 64> windows{{{1, 2}, {1, 2}, {1, 2}}}, told;
-    ASSERT_EQ(bench.Feature(VX_FEATURE_SET_WINDOWS, windows), error::none);
-    ASSERT_EQ(bench.Feature(VX_FEATURE_SET_WINDOW_MODE, 1), error::none);
+    ASSERT_EQ(bench.Feature(VX_FEATURE_SET_EXPOSURE_WINDOWS, windows), error::none);
+    ASSERT_EQ(bench.Feature(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE, 1), error::none);
     EXPECT_EQ(std::pair(bench.Register(0x0B), bench.Register(0x47)), std::pair(0x130u, 0x76Fu));
     bench.base.SetExposure(7);
     EXPECT_EQ(count(), 2u);
@@ -303,9 +303,9 @@ TEST(E2v, SendsTheWindowsThatTheExposureHasRoomFor)
     for (const VxExposureWindow first :
          {VxExposureWindow{0.04, 2}, {1, 4}, {std::nan(""), 1}, {1, std::nan("")}, {-1, 3}}) {
         windows[0] = first;
-        EXPECT_EQ(bench.Feature(VX_FEATURE_SET_WINDOWS, windows), error::invalidParameter);
+        EXPECT_EQ(bench.Feature(VX_FEATURE_SET_EXPOSURE_WINDOWS, windows), error::invalidParameter);
     }
-    ASSERT_EQ(bench.Feature(VX_FEATURE_GET_WINDOWS, told), error::none);
+    ASSERT_EQ(bench.Feature(VX_FEATURE_GET_EXPOSURE_WINDOWS, told), error::none);
     EXPECT_NEAR(told[2].length, 2, 1e-9);
     EXPECT_EQ(CodeOf([&] { bench.base.SetTrigger(false); }), error::notSupported);
 }
@@ -389,18 +389,20 @@ TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
     // The sensor sends two lines more than the area has. They must not show.
     Open("Sensor=80\nBoard=0x40\nPicture=ramp");
     ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}), 0);
-    VxAoiTurn turn{};
+    VxAlternatingArea turn{};
     turn.area = 2, turn.frames = 2, turn.x = 11, turn.y = 20, turn.exposure = 1, turn.gain = 101;
-    EXPECT_EQ(Aoi(VX_AOI_SET_TURN, turn), VX_INVALID_PARAMETER);
-    VxAoiTurn follower{};
+    EXPECT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, turn), VX_INVALID_PARAMETER);
+    VxAlternatingArea follower{};
     follower.area = 1;
     double exposure = 0;
-    ASSERT_EQ(vx_SetHardwareGain(handle, 20, VX_KEEP, VX_KEEP, VX_KEEP) | Aoi(VX_AOI_GET_TURN, follower), 0);
+    ASSERT_EQ(vx_SetHardwareGain(handle, 20, VX_KEEP, VX_KEEP, VX_KEEP) |
+                  Aoi(VX_AOI_GET_ALTERNATING_AREA, follower),
+              0);
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET, &exposure, sizeof exposure), 0);
     EXPECT_EQ(std::pair(follower.exposure, follower.gain), std::pair(exposure, 20));
     turn.gain = 50, turn.detached = 1;
-    ASSERT_EQ(Aoi(VX_AOI_SET_TURN, turn), 0);
-    ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 3), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, turn), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_MASK, 3), 0);
     EXPECT_EQ(Area(), (std::array{0, 0, 64, 8}));
     std::vector<int> corners;
     for (int frame = 0; frame < 5; frame++) {
@@ -492,14 +494,14 @@ TEST_F(E2vCamera, OpensWithMoreClocksByItsSettingAndMovesTheFlashThen)
     Open("Sensor=80", "ExtendedPixelClockE2V=1\n");
     EXPECT_EQ(vx_SetPixelClock(handle, 128), 0);
     uint32_t standard = 1;
-    ASSERT_EQ(Feature(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT, standard), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_GET_EXTENDED_CLOCKS_DEFAULT, standard), 0);
     EXPECT_EQ(standard, 0u);
     double ms = 2;
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
     VxFlashTimes flash;
     ASSERT_EQ(vx_IO(handle, VX_IO_GET_FLASH, &flash, sizeof flash), 0);
     EXPECT_NEAR(flash.duration, 2000, 1);
-    ASSERT_EQ(Feature(VX_FEATURE_SET_MORE_CLOCKS, 0), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_EXTENDED_CLOCKS, 0), 0);
     EXPECT_EQ(Settings().clockMHz, 86u);
 }
 
@@ -521,7 +523,7 @@ TEST_F(E2vCamera, EndsTheAutomaticGainWhenALogarithmicModeTakesItsPlace)
     Open("Sensor=80");
     double on = 1;
     ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_GAIN, &on, nullptr), 0);
-    ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, uint32_t{VX_LOG_BY_HAND}), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, uint32_t{VX_LOG_RESPONSE_MANUAL}), 0);
     EXPECT_EQ(vx_SetExposureTime(handle, 5, nullptr), 0);
     ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_GAIN, &on, nullptr), 0);
     EXPECT_EQ(on, 0);
@@ -536,11 +538,11 @@ TEST_F(E2vCamera, StartsNoSequencerBesideTheScalerOrTurns)
     };
     ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 2), 0);
     EXPECT_NE(configure(), 0);
-    ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_OFF, 1) | Aoi(VX_AOI_SET_TURNS, 1), 0);
+    ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_OFF, 1) | Aoi(VX_AOI_SET_ALTERNATING_MASK, 1), 0);
     EXPECT_NE(configure(), 0);
-    ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 0) | configure(), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_MASK, 0) | configure(), 0);
     EXPECT_EQ(Aoi(VX_AOI_SET_GRID, VxAoiGrid{{{0, 64}, {}}, {{0, 64}, {}}}), VX_NOT_SUPPORTED);
-    ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 0), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_MASK, 0), 0);
     EXPECT_EQ(configure(), 0);
 }
 
@@ -551,10 +553,10 @@ TEST_F(E2vCamera, KeepsTheWindowsOfItsExposureInFiles)
     std::array<VxExposureWindow, 64> windows;
     windows.fill({0.25, 0.125});
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    ASSERT_EQ(Feature(VX_FEATURE_SET_WINDOWS, windows), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_EXPOSURE_WINDOWS, windows), 0);
     VxPwm pwm{100, 0.5};
     ASSERT_EQ(vx_IO(handle, VX_IO_SET_PWM, &pwm, sizeof pwm), 0);
-    ASSERT_EQ(Feature(VX_FEATURE_SET_WINDOW_MODE, 1), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE, 1), 0);
     EXPECT_EQ(vx_IO(handle, VX_IO_SET_PWM, &pwm, sizeof pwm), VX_NOT_SUPPORTED);
     const sensor::Setup wanted = Settings();
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()) | vx_SaveParameters(handle, "/cam/set1"), 0);
@@ -573,7 +575,7 @@ TEST_F(E2vCamera, LoadsSetsThatWereStoredWithoutTheThirdPart)
     Open("Sensor=80");
     ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING), 0);
     const sensor::Setup wanted = Settings();
-    ASSERT_EQ(Aoi(VX_AOI_SET_TURN, VxAoiTurn{4, 9, 0, 0, 1.5, 30, {}, 1, {}, 0, {}}), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, VxAlternatingArea{4, 9, 0, 0, 1.5, 30, {}, 1, {}, 0, {}}), 0);
     ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
     for (const uint8_t rest : {0x00, 0x01, 0xFF}) {
         api::Call("", handle, [=](CDevice &camera) {
@@ -629,8 +631,8 @@ TEST_F(E2vCamera, GetsItsModesBackFromFilesAndFromItsMemory)
     const std::function<void()> modes[] = {
         [&] {
             ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 1.625), 0);
-            ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_START), 0);
-            ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_BY_HAND) |
+            ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_RESET), 0);
+            ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_RESPONSE_MANUAL) |
                           Feature(VX_FEATURE_SET_LOG_VALUE, 5) | Feature(VX_FEATURE_SET_LOG_GAIN, 2),
                       0);
             ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON) |
@@ -638,12 +640,14 @@ TEST_F(E2vCamera, GetsItsModesBackFromFilesAndFromItsMemory)
                       0);
         },
         [&] {
-            ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}) | Aoi(VX_AOI_SET_TURNS, 7), 0);
-            ASSERT_EQ(Aoi(VX_AOI_SET_TURN, VxAoiTurn{4, 256, 10, 20, 1.5, 30, {}, 1, {}, 0, {}}), 0);
+            ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}) | Aoi(VX_AOI_SET_ALTERNATING_MASK, 7), 0);
+            ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA,
+                          VxAlternatingArea{4, 256, 10, 20, 1.5, 30, {}, 1, {}, 0, {}}),
+                      0);
         },
         [&] {
             ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE) |
-                          Feature(VX_FEATURE_SET_WINDOW_MODE, 2),
+                          Feature(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE, 2),
                       0);
         }};
     for (const auto &set : modes) {

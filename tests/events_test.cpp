@@ -20,10 +20,10 @@ TEST_F(Events, SetTheApplicationsDescriptorWhileTheyAreEnabled)
     const int descriptor = ::eventfd(0, EFD_NONBLOCK);
     void *event = reinterpret_cast<void *>(static_cast<intptr_t>(descriptor));
     eventfd_t count;
-    EXPECT_EQ(vx_InitEvent(handle, event, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(vx_InitEvent(handle, event, VX_EVENT_IMAGE_READY), 0);
     camera->events.Raise(0, 1);
     EXPECT_LT(::eventfd_read(descriptor, &count), 0);
-    EXPECT_EQ(vx_EnableEvent(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(vx_EnableEvent(handle, VX_EVENT_IMAGE_READY), 0);
     camera->events.Raise(0, 1);
     camera->events.Raise(0, 1);
     camera->events.Raise(3, 1);
@@ -32,14 +32,15 @@ TEST_F(Events, SetTheApplicationsDescriptorWhileTheyAreEnabled)
 
     int pipe[2];
     ASSERT_EQ(::pipe(pipe), 0);
-    EXPECT_EQ(vx_InitEvent(handle, reinterpret_cast<void *>(static_cast<intptr_t>(pipe[1])), VX_EVENT_FRAME),
-              VX_INVALID_PARAMETER);
+    EXPECT_EQ(
+        vx_InitEvent(handle, reinterpret_cast<void *>(static_cast<intptr_t>(pipe[1])), VX_EVENT_IMAGE_READY),
+        VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_InitEvent(handle, event, 27), VX_INVALID_PARAMETER);
 }
 
 TEST_F(Events, AreAwaitedByNumber)
 {
-    constexpr uint32_t frame = VX_EVENT_FRAME, sequence = VX_EVENT_SEQUENCE;
+    constexpr uint32_t frame = VX_EVENT_IMAGE_READY, sequence = VX_EVENT_RING_FILLED;
     const auto call = [&](uint32_t command, uint32_t id) {
         return vx_Event(handle, command, &id, sizeof id);
     };
@@ -58,13 +59,13 @@ TEST_F(Events, AreAwaitedByNumber)
     EXPECT_EQ(call(VX_EVENT_ENABLE, sequence), 0);
 
     EXPECT_EQ(std::get<0>(wait(false)), VX_TIMED_OUT);
-    camera->events.Raise(VX_MESSAGE_FRAME, 1);
+    camera->events.Raise(VX_MESSAGE_IMAGE_READY, 1);
     EXPECT_EQ(call(VX_EVENT_SET, frame), 0);
     EXPECT_EQ(wait(false), std::tuple(0, frame, 2u));
     EXPECT_EQ(std::get<0>(wait(false)), VX_TIMED_OUT);
-    camera->events.Raise(VX_MESSAGE_FRAME, 1);
+    camera->events.Raise(VX_MESSAGE_IMAGE_READY, 1);
     EXPECT_EQ(std::get<0>(wait(true)), VX_TIMED_OUT);
-    camera->events.Raise(VX_MESSAGE_SEQUENCE, 1);
+    camera->events.Raise(VX_MESSAGE_RING_FILLED, 1);
     EXPECT_EQ(wait(true), std::tuple(0, UINT32_MAX, 0u));
     EXPECT_EQ(wait(false), std::tuple(0, sequence, 0u)); // stays set until it is reset
     EXPECT_EQ(call(VX_EVENT_RESET, sequence), 0);

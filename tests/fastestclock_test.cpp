@@ -96,7 +96,7 @@ TEST_F(FastestClock, RefusalsChangeNothing)
     EXPECT_EQ(Search(), VX_INVALID_PARAMETER);
     EXPECT_EQ(SearchOld(), 30); // the old call's own result for a reduced picture
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    EXPECT_EQ(Search(), VX_TRIGGER_SET);
+    EXPECT_EQ(Search(), VX_TRIGGER_ACTIVE);
     camera->automatics.SwitchExposure(true);
     EXPECT_EQ(Search(), TranslateErrorCode(error::automaticExposureOn));
     camera->SetCameraStandby(true);

@@ -117,13 +117,13 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         int code;
         uint32_t holds;
     } const cases[] = {
-        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, VX_TRIGGER_MISSING, VX_FLASH_OFF},
-        {VX_TRIGGER_OFF, VX_FLASH_FREE_HIGH, 0, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_LOW, VX_TRIGGER_SET, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 7, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 0x400, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, VX_TRIGGER_REQUIRED, VX_FLASH_OFF},
+        {VX_TRIGGER_OFF, VX_FLASH_FREE_RUN_HIGH, 0, VX_FLASH_FREE_RUN_HIGH},
+        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_RUN_LOW, VX_TRIGGER_ACTIVE, VX_FLASH_FREE_RUN_HIGH},
+        {VX_TRIGGER_SOFTWARE, 7, VX_INVALID_PARAMETER, VX_FLASH_FREE_RUN_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x400, VX_INVALID_PARAMETER, VX_FLASH_FREE_RUN_HIGH},
         {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, VX_NOT_SUPPORTED,
-         VX_FLASH_FREE_HIGH}, // the board has no third line
+         VX_FLASH_FREE_RUN_HIGH}, // the board has no third line
         {VX_TRIGGER_SOFTWARE, 0x20 | VX_FLASH_TRIGGERED_LOW, 0, 0x21},
     };
     for (const auto &row : cases) {
@@ -133,7 +133,7 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         EXPECT_EQ(log.sent.mode >> 16 | log.sent.lines << 4, row.holds) << row.mode;
     }
     ASSERT_EQ(vx_SetFlashDelay(handle, 10, 70), 0);
-    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_ASK_DELAY, 0), 40);
+    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_QUERY_DELAY, 0), 40);
 
     char *image;
     int32_t id;
@@ -144,7 +144,8 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(
         log.sent,
-        (IoRecord{.mode = VX_FLASH_FREE_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
+        (IoRecord{
+            .mode = VX_FLASH_FREE_RUN_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
 
     EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), VX_INVALID_PARAMETER);
     EXPECT_EQ(Set(vx_IO, VX_IO_GET_FLASH, uint32_t()), VX_INVALID_PARAMETER);

@@ -38,7 +38,7 @@ TEST(ColorModeList, ConvertersOfCameras)
                    mono8 = Find(PixelType::Mono8)->Mask();
     constexpr uint8_t usb = 0x40, other = 0xE0;
     constexpr uint32_t mono = VX_CONVERTER_MONO, normal = VX_CONVERTER_NORMAL, best = VX_CONVERTER_BEST,
-                       hardware = VX_CONVERTER_HARDWARE, neighbours = VX_CONVERTER_NEIGHBOURS,
+                       hardware = VX_CONVERTER_HARDWARE, neighbours = VX_CONVERTER_NEIGHBORS,
                        compressed = VX_CONVERTER_JPEG;
     const struct {
         ColorKind kind;

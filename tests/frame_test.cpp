@@ -13,7 +13,7 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetHue(128, 5), 1);
     const auto camera = std::make_shared<CDevice>();
     const auto handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
-    EXPECT_EQ(vx_SetVideoMode(handle, VX_ASK), 3);
+    EXPECT_EQ(vx_SetVideoMode(handle, VX_QUERY), 3);
     EXPECT_EQ(camera->lastError, 0);
     EXPECT_EQ(vx_SetHue(handle, 5), VX_INVALID_PARAMETER);
     int32_t last = 0;
@@ -28,7 +28,7 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetScaler(handle, 1.0F), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_TransferImage(handle), VX_NO_MEMORY_BOARD);
     CLibrary::Instance().Remove(static_cast<int>(handle));
-    EXPECT_EQ(vx_SetHue(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_SetHue(handle, VX_QUERY), 1);
 }
 
 TEST(Frame, ACommandGetsOnlyRecordsThatItsRowsTake)

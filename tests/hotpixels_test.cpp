@@ -92,12 +92,12 @@ protected:
     }
     void GoLive() const
     {
-        Watch(handle, VX_EVENT_FRAME);
+        Watch(handle, VX_EVENT_IMAGE_READY);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     }
     void AwaitFrames(int count) const
     {
-        while (count--) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        while (count--) ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     }
     // How many hot pixels a new picture shows.
     int Visible() const
@@ -186,7 +186,7 @@ TEST_F(HotPixelCamera, ListFindsItsPixelsInLinesThatComeOutOfOrder)
     sensor.SetSubsampling({});
     for (auto [feature, value] : {std::pair(VX_FEATURE_SET_PARTIAL_READOUT, 1),
                                   {VX_FEATURE_SET_PARTIAL_LINES, 136},
-                                  {VX_FEATURE_SET_SECOND_POSITION, 701}})
+                                  {VX_FEATURE_SET_PARTIAL_SECOND_POSITION, 701}})
         ASSERT_EQ(vx_DeviceFeature(handle, feature, &value, sizeof value), 0);
     expectRepaired("two places");
 }
@@ -265,7 +265,7 @@ TEST_F(HotPixelCamera, KeepsListsInItsMemory)
     Open(538, "");
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_OFF);
     EXPECT_EQ(Do(VX_HOTPIXEL_BY_CAMERA_LIST), VX_FAILURE);
-    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_ASK_COUNT, nullptr), -1);
+    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_QUERY_COUNT, nullptr), -1);
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_STORED_COUNT_MAX), 574);
 
     const uint8_t other[] = {'N', 'F', '1', 0x01, 0x02};
@@ -284,11 +284,11 @@ TEST_F(HotPixelCamera, KeepsListsInItsMemory)
     EXPECT_EQ(factory, (Words{2, 5, 8, 7, 3}));
     ASSERT_EQ(vx_ExitCamera(std::exchange(handle, 0)), 0);
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    EXPECT_EQ(vx_SetBadPixelCorrection(handle, VX_ASK, 0), VX_HOTPIXEL_BY_CAMERA_LIST);
+    EXPECT_EQ(vx_SetBadPixelCorrection(handle, VX_QUERY, 0), VX_HOTPIXEL_BY_CAMERA_LIST);
     EXPECT_EQ(GetList(VX_HOTPIXEL_GET_CAMERA_LIST, 3), (Words{3, 9, 1, 7, 3, 5, 8}));
     ASSERT_EQ(Do(VX_HOTPIXEL_ERASE_STORED_LIST), 0);
     EXPECT_EQ(Do(VX_HOTPIXEL_CHECK_STORED_LIST), VX_FAILURE);
-    EXPECT_EQ(vx_SetBadPixelCorrectionTable(handle, VX_BAD_PIXELS_ASK_COUNT, nullptr), 2);
+    EXPECT_EQ(vx_SetBadPixelCorrectionTable(handle, VX_BAD_PIXELS_QUERY_COUNT, nullptr), 2);
 }
 
 TEST_F(HotPixelCamera, RefusesWhatDoesNotFit)

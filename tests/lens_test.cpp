@@ -39,7 +39,7 @@ protected:
         Connect("[Camera1]\nLens=600\n" + more);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         for (const uint32_t event :
-             {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED})
+             {VX_EVENT_FOCUS_ENDED, VX_EVENT_IMAGE_READY, VX_EVENT_UNPLUGGED, VX_EVENT_RECONNECTED})
             Watch(handle, event);
     }
     void StartLive()
@@ -59,7 +59,7 @@ protected:
     uint32_t PlaceOfNextPicture() const
     {
         VxImageInfo info{};
-        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
         return info.lens_place;
     }
@@ -93,8 +93,8 @@ TEST_F(Lens, ChecksItsCommands)
     EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, Area{0, 732, 460, 20, 20, 66}), 0);
     EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_LIMITS, VxFocusLimits{10, -1}), 0);
     EXPECT_EQ((Get<std::array<int, 2>>(vx_Focus, VX_FOCUS_GET_LIMITS)), (std::array{10, 1000}));
-    EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 5000), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 1000U);
+    EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 5000), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 1000U);
 }
 
 TEST_F(Lens, OfAnUnknownBoardDoesNotSearch)
@@ -128,7 +128,7 @@ TEST_F(Lens, FindsTheSharpPlaceAndTellsEachValue)
     for (const auto &[search, step, count] : cases) {
         Values values;
         ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_CALLBACK, VxFocusCallback{keep, &values}), 0);
-        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 0) | Set(vx_Focus, VX_FOCUS_SET_SEARCH, search) |
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 0) | Set(vx_Focus, VX_FOCUS_SET_SEARCH, search) |
                       Set(vx_Focus, VX_FOCUS_SET_STEP, step),
                   0);
         ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
@@ -136,7 +136,7 @@ TEST_F(Lens, FindsTheSharpPlaceAndTellsEachValue)
         EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
         ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_CALLBACK, VxFocusCallback{}), 0);
         EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
-        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 600U) << testing::PrintToString(values);
+        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 600U) << testing::PrintToString(values);
         EXPECT_EQ(values.size(), count);
         // A picture that was measured too early would lie off the curve.
         std::ranges::sort(values, {}, [](const auto &value) { return std::abs(int(value.first) - 600); });
@@ -154,7 +154,7 @@ TEST_F(Lens, WaitsDuringATestImage)
     EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 1500), VX_TIMED_OUT);
     ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
-    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 600, 20);
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_POSITION), 600, 20);
 }
 
 TEST_F(Lens, StopsFromItsCallbackAndGoesHome)
@@ -167,7 +167,7 @@ TEST_F(Lens, StopsFromItsCallbackAndGoesHome)
         if (vx_Focus(camera, VX_FOCUS_STOP, nullptr, 0) == 0) // else the next value brings another try
             vx_Focus(camera, VX_FOCUS_SET_CALLBACK, &none, sizeof none);
     };
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 123) |
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 123) |
                   Set(vx_Focus, VX_FOCUS_SET_CALLBACK, VxFocusCallback{stop, &handle}),
               0);
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
@@ -183,7 +183,7 @@ TEST_F(Lens, FocusesAllTheTimeAndFollowsTheImageArea)
     StartLive();
     for (const uint32_t end : {0, 1000}) {
         ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
-        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, end), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, end), 0);
         ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
         int frames = 0;
         while (std::abs(int(PlaceOfNextPicture()) - 600) > 20) ASSERT_LT(++frames, 300) << end;
@@ -213,17 +213,17 @@ TEST_F(Lens, GetsSharpWhileTheImageAreaMoves)
 TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
 {
     Open("Unplug=8\n");
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 250), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 250), 0);
     StartLive();
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 0), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 250U);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 250U);
 
     ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1U);
     EXPECT_GT(PlaceOfNextPicture(), 0U);
 }
@@ -231,14 +231,14 @@ TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
 TEST_F(Lens, GoesHomeAfterAStopThatTheCameraMissed)
 {
     Open("Unplug=8\n");
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 250), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 250), 0);
     StartLive();
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
     ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
     vx_StopLiveVideo(handle, VX_DONT_WAIT); // or the camera would be unplugged again by its next frames
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 250U);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 250U);
 }
 
 TEST_F(Lens, KeepsItsSettingsInParameterFiles)
@@ -270,7 +270,7 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
     for (unsigned seed = 0; seed < 4; seed++)
         threads.emplace_back([=, this](std::stop_token stop) {
             for (std::minstd_rand random(seed + 1); !stop.stop_requested();
-                 Await(handle, VX_EVENT_FRAME, 30)) {
+                 Await(handle, VX_EVENT_IMAGE_READY, 30)) {
                 constexpr uint32_t commands[] = {VX_FOCUS_START_ONCE, VX_FOCUS_START_CONTINUOUS,
                                                  VX_FOCUS_STOP};
                 if (const size_t what = random() % 8; what < std::size(commands))
@@ -283,8 +283,8 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
                 std::this_thread::sleep_for(1ms * (random() % 60)); // time for a search to make some steps
             }
         });
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    for (int i = 0; i < 4; i++) Await(handle, VX_EVENT_FRAME, 200);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    for (int i = 0; i < 4; i++) Await(handle, VX_EVENT_IMAGE_READY, 200);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 

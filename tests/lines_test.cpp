@@ -120,21 +120,21 @@ TEST_F(ThreadsIo, LevelsReachTheOtherLineAndPicturesAndComeBackWithTheCamera)
 {
     Open("Unplug=1\n");
     EXPECT_EQ(vx_SetIO(handle, 1), 0);
-    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0); // the line isn't an output yet, so nothing drives it
+    EXPECT_EQ(vx_SetIO(handle, VX_QUERY), 0); // the line isn't an output yet, so nothing drives it
     EXPECT_EQ(vx_SetIOMask(handle, 1), 0);
     EXPECT_EQ(vx_SetLED(handle, VX_LED_TOGGLE), 0);
 
     AddImage();
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(Camera().images.Find(0)->frame.ioState, 0x33U);
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     vx_FreezeVideo(handle, VX_DONT_WAIT);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 3);
-    EXPECT_EQ(vx_SetLED(handle, VX_ASK), VX_LED_ON);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    EXPECT_EQ(vx_SetIO(handle, VX_QUERY), 3);
+    EXPECT_EQ(vx_SetLED(handle, VX_QUERY), VX_LED_ON);
 
     Reopen(1);
-    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_SetIO(handle, VX_QUERY), 0);
 }
 
 TEST_F(Io, BoardAndSensorDecideWhatThereIs)
@@ -155,9 +155,9 @@ TEST_F(Io, BoardAndSensorDecideWhatThereIs)
     for (uint32_t cameraId = 2; const auto &row : cameras) {
         SCOPED_TRACE(cameraId);
         Reopen(cameraId++);
-        EXPECT_EQ(vx_SetIO(handle, VX_IO_ASK_LINES), row.lines);
+        EXPECT_EQ(vx_SetIO(handle, VX_IO_QUERY_LINES), row.lines);
         EXPECT_EQ(Set(vx_IO, VX_IO_SET_LEVELS, 1), row.levels);
-        EXPECT_EQ(Set(vx_IO, VX_IO_GET_FURTHER_LEVELS, 0), row.levels);
+        EXPECT_EQ(Set(vx_IO, VX_IO_GET_EXTRA_LEVELS, 0), row.levels);
 
         const bool plain = row.led == VX_LED_OFF;
         EXPECT_EQ(Set(vx_IO, VX_IO_SET_LED, row.led + 1), 0);
@@ -259,7 +259,7 @@ TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)
         EXPECT_EQ(vx_WriteI2C(handle, chip, 1, bytes, 2), VX_INVALID_I2C_ADDRESS);
 
     uint16_t value = 0;
-    EXPECT_EQ(vx_ReadI2C(handle, 0x90 | VX_I2C_OWN_DEVICE, 0, &value, 2), 0);
+    EXPECT_EQ(vx_ReadI2C(handle, 0x90 | VX_I2C_INTERNAL_DEVICE, 0, &value, 2), 0);
     EXPECT_EQ(value, 0x1313);
     EXPECT_EQ(vx_SetExtendedRegister(handle, 0, 4) | vx_GetExtendedRegister(handle, 0, &value), 0);
     EXPECT_EQ(value, 4);
@@ -343,7 +343,7 @@ TEST_F(Io, RandomArgumentsStayWithinTheirBuffers)
         const uint32_t address = near({0, 2040, 0xFFF0, 0xFFFFFFF0, VX_I2C_NO_REGISTER}, 16),
                        space = near({0}, 12);
         const auto device =
-            static_cast<int32_t>(near({memory, 78, 94, 0xFFFFFFFE, VX_I2C_OWN_DEVICE | 20}, 2));
+            static_cast<int32_t>(near({memory, 78, 94, 0xFFFFFFFE, VX_I2C_INTERNAL_DEVICE | 20}, 2));
 
         const CDevice::Settings before = Camera().GetSettings();
         if (vx_IO(handle, near({0, 12, 24, 0x400, 0x420, 0x450, 0x600, 0x8000}, 12), data, size)) {

@@ -63,14 +63,14 @@ protected:
     }
     void GoLive()
     {
-        Watch(handle, VX_EVENT_FRAME);
+        Watch(handle, VX_EVENT_IMAGE_READY);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     }
     void ExpectFrames()
     {
-        ASSERT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
         for (int frame = 0; frame < 2; frame++)
-            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0); // the first may be an old one
+            ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0); // the first may be an old one
     }
 };
 
@@ -82,7 +82,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
     double off = 0; // a module may open with its own automatics, and then refuses an exposure or a gain
     vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr);
-    vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &off, nullptr);
+    vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, &off, nullptr);
     GoLive();
 
     // The tasks of a module's focus change settings, too.
@@ -133,7 +133,7 @@ TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
     const auto shot = [&] { return std::string(pixels, 3 * size_t(size.x) * size_t(size.y)); };
     vx_SetFrameRate(handle, 50, nullptr);
     GoLive();
-    for (int frames = 0, move = 0; frames < 5; frames += Await(handle, VX_EVENT_FRAME, 1) == 0) {
+    for (int frames = 0, move = 0; frames < 5; frames += Await(handle, VX_EVENT_IMAGE_READY, 1) == 0) {
         VxPair place{16 * (move % 9), 8 * (move % 7)};
         ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
         ASSERT_LT(move++, 5000);

@@ -16,7 +16,7 @@ int Search(uint32_t handle)
     return vx_OptimalCameraTiming(handle, 3, &timing, sizeof timing);
 }
 
-int Calibrate(uint32_t handle) { return vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0); }
+int Calibrate(uint32_t handle) { return vx_CalibrateFPN(handle, VX_FPN_CALIBRATE, nullptr, 0); }
 
 class ThreadsLongOperation : public SimulatedCameras,
                              public testing::WithParamInterface<int (*)(uint32_t handle)> {
@@ -26,7 +26,7 @@ protected:
         Connect("[Camera1]\nSensor=554\nBoard=0x84\nPicture=white\nPace=free\n" + keys);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-        for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
+        for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_RECONNECTED}) Watch(handle, event);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 64, 8, 256, 16), 0);
         ASSERT_EQ(vx_SetPixelClock(handle, 120), 0);
@@ -74,13 +74,13 @@ TEST_P(ThreadsLongOperation, OutlivedByLivePictureAndSettingsWhenTheCameraIsUnpl
     });
     other.join();
     EXPECT_EQ(result, VX_NO_CAMERA);
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     if (change == 0) expected.sensor = Settings().sensor; // it had to wait until the camera was back
     EXPECT_TRUE(Settings() == expected);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
-    uint32_t frame = VX_EVENT_FRAME;
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
+    uint32_t frame = VX_EVENT_IMAGE_READY;
     vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     EXPECT_EQ(camera->capture.GetTriggerMode(), VX_TRIGGER_OFF);
 }
 
@@ -99,7 +99,7 @@ TEST_P(ThreadsLongOperation, LeavesQueueImagesAndCountersAlone)
     ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
     for (int i = 0; i < 3; i++) ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0); // all images are in the queue
     const auto losses = camera->capture.GetCaptureStatus().total;
-    uint32_t frame = VX_EVENT_FRAME;
+    uint32_t frame = VX_EVENT_IMAGE_READY;
     vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
     const CDevice::Settings before = Settings();
     oslib::ScalePauses(0.001);
@@ -114,7 +114,7 @@ TEST_P(ThreadsLongOperation, LeavesQueueImagesAndCountersAlone)
     }
     EXPECT_TRUE(after == expected);
     EXPECT_EQ(camera->capture.GetCaptureStatus().total, losses);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 0), VX_TIMED_OUT);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY, 0), VX_TIMED_OUT);
     EXPECT_EQ(camera->capture.queue.GetCount(), 3u);
     for (int32_t expectedId = 1; expectedId <= 3; expectedId++) {
         int32_t id = 0;
@@ -135,7 +135,7 @@ TEST_P(ThreadsLongOperation, ChangesNothingWhenItFails)
         simulation::Driver::failAt = at;
         const int result = Run();
         simulation::Driver::failAt = 0;
-        EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << at;
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1) << at;
         if (result != 0) {
             failures++;
             EXPECT_TRUE(Settings() == before) << at;
@@ -156,8 +156,8 @@ TEST_P(ThreadsLongOperation, LetsAnAwaitedPictureCome)
     ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_ForceTrigger(handle) == 0, triggered);
     EXPECT_EQ(Run() == 0, !triggered);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     EXPECT_EQ(camera->images.GetProgress().last, 1);
 }
 

@@ -122,7 +122,7 @@ TEST_F(Memories, TheImageMemoryOfAClosedCameraCanBeSwitched)
     EXPECT_EQ(Feature(camera, VX_FEATURE_GET_MEMORY_MODE), 1);
 
     Open(switchable);
-    EXPECT_TRUE(Feature(handle, VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_CAN_MEMORY_MODE);
+    EXPECT_TRUE(Feature(handle, VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_SUPPORTS_MEMORY_MODE);
     EXPECT_EQ(Feature(camera, VX_FEATURE_SET_MEMORY_MODE, 0), VX_FAILURE);
     for (const uint32_t command : {90, 91, 92}) EXPECT_EQ(Feature(handle, command), VX_NOT_SUPPORTED);
     EXPECT_EQ(Feature(handle, VX_FEATURE_GET_MEMORY_MODE_APPLIES), 0);

@@ -22,7 +22,7 @@ protected:
         Open(more);
         ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, 31), 0);
         ASSERT_EQ(vx_SetFrameRate(handle, 30, nullptr), 0);
-        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 180), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 180), 0);
         ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &image), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
     }
@@ -58,8 +58,8 @@ protected:
     void OpenAndKeepPicture(std::optional<int> jpegLevel = {})
     {
         OpenForPictures();
-        ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-        if (jpegLevel) { ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, *jpegLevel), 0); }
+        ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 0), 0);
+        if (jpegLevel) { ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_QUALITY, *jpegLevel), 0); }
         Take();
         kept.assign(pixels, pixels + 3 * width * height);
     }

@@ -19,7 +19,7 @@ TEST_F(Mt9p111, OpensAsAModuleWithoutTriggersFlashAndGamma)
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET).height, 720);
     EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT), 10);
     EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 1024, 768), CodeFor(error::invalidImageSize));
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED), 0);
     EXPECT_EQ(Get(vx_IO, VX_IO_GET_FLASH_LINES), 0);
     EXPECT_EQ(Set(vx_Gamma, VX_GAMMA_SET, 160), CodeFor(error::notSupported));
     const std::string file = folder + "/set.ini";
@@ -28,11 +28,11 @@ TEST_F(Mt9p111, OpensAsAModuleWithoutTriggersFlashAndGamma)
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
     const auto settings = CLibrary::Instance().GetDevice(static_cast<int>(handle))->GetSettings();
     EXPECT_EQ(settings.curve.gamma, 1);
-    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_QUERY_SUPPORTED), 0);
     EXPECT_EQ(vx_SetBinning(handle, 3), VX_NOT_SUPPORTED);
     EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_GET, 0), CodeFor(error::notSupported));
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 180);
     EXPECT_NEAR(Get<double>(vx_DeviceFeature, VX_FEATURE_GET_TEMPERATURE), 39.8, 0.05);
     EXPECT_EQ(Auto(VX_AUTO_SET_SENSOR_GAIN, 1), CodeFor(error::notSupported));
 
@@ -103,12 +103,12 @@ TEST_F(Mt9p111, WhatItsAutomaticsReachStays)
     const Color reached{int(MeanOf(0)), int(MeanOf(1)), int(MeanOf(2))};
     EXPECT_GT(reached[1], dark * 1.2);
     ASSERT_EQ(vx_SetPixelClock(handle, 18), 0); // longer lines
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BALANCE, 0), 0);
-    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_ASK, -1, -1, -1), 5);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 0), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_WHITE_BALANCE, 0), 0);
+    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_QUERY, -1, -1, -1), 5);
     Take();
     for (const int color : {0, 1, 2}) EXPECT_NEAR(MeanOf(color), reached[color], 8);
-    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 121, 34), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_WHITE_BALANCE_OFFSETS, 121, 34), 0);
     Take();
     EXPECT_GT(MeanOf(2), reached[2] + 10);
     EXPECT_LT(MeanOf(0), reached[0] - 10);
@@ -119,8 +119,8 @@ TEST_F(Mt9p111, ParameterSetsKeepItsSettings)
     Open();
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_ZONES, Weights{50, 66, 7, 33}), 0);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_WINDOW, VxRect{10, 20, 100, 0}), 0);
-    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_NOISE_MODE, 0), 0);
-    ASSERT_EQ(Auto(VX_AUTO_SET_BACKLIGHT, 1), 0);
+    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_NOISE_REDUCTION, 0), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_BACKLIGHT_COMPENSATION, 1), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const auto before = camera->Sensor().GetSettings();
     std::u16string path = std::filesystem::path(folder + "/set.ini").u16string();
@@ -149,7 +149,7 @@ TEST_F(Mt9p111, TakesRecordsOfAnySizeAndContent)
             }
     EXPECT_EQ(Get<VxRect>(vx_Focus, VX_FOCUS_GET_WINDOW).width, 191);
     EXPECT_EQ(Get<double>(vx_Zoom, VX_ZOOM_GET), 1);
-    EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_JPEG_LEVEL), 2);
+    EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_JPEG_QUALITY), 2);
 }
 
 using ThreadsMt9p111 = Mt9p111;
@@ -157,13 +157,13 @@ using ThreadsMt9p111 = Mt9p111;
 TEST_F(ThreadsMt9p111, SingleSearchEndsAtTheSharpPlace)
 {
     Open();
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 240), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 240), 0);
     Watch(handle, VX_EVENT_FOCUS_ENDED);
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180);
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 112), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 180);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 112), 0);
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0),
               0); // the camera is closed during this search
 }
@@ -277,7 +277,7 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
     } cases[] = {
         {[&] { Focus(VX_FOCUS_STOP), Focus(VX_FOCUS_START_ONCE), base.SetPixelClock(18); }, VX_FOCUS_FOUND,
          180},
-        {[&] { Focus(VX_FOCUS_SET_PLACE, 240); }, VX_FOCUS_STOPPED, 240},
+        {[&] { Focus(VX_FOCUS_SET_POSITION, 240); }, VX_FOCUS_STOPPED, 240},
         {[&] { Focus(VX_FOCUS_START_CONTINUOUS); }, VX_FOCUS_STOPPED, 180},
         {[&] { base.SetCameraStandby(true), base.SetCameraStandby(false); }, VX_FOCUS_STOPPED, 128},
         {[&] { simulation::Driver::failAt = 1; }, VX_FOCUS_GIVEN_UP, 128},
@@ -286,7 +286,7 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
     for (const auto &[meanwhile, state, place] : cases) {
         SCOPED_TRACE(state);
         camera.ended = 0;
-        Focus(VX_FOCUS_SET_PLACE, 112);
+        Focus(VX_FOCUS_SET_POSITION, 112);
         Focus(VX_FOCUS_START_ONCE);
         RunTasks(1);
         EXPECT_EQ(Focus(VX_FOCUS_GET_STATE), VX_FOCUS_SEARCHING);
@@ -294,7 +294,7 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
         EXPECT_LT(RunTasks(), 1200);
         EXPECT_EQ(camera.ended, 1);
         EXPECT_EQ(Focus(VX_FOCUS_GET_STATE), state);
-        EXPECT_EQ(Focus(VX_FOCUS_GET_PLACE), place);
+        EXPECT_EQ(Focus(VX_FOCUS_GET_POSITION), place);
         EXPECT_EQ(Word(0x0620), 0x8000 | (256 - place) << 6);
     }
 }
@@ -303,7 +303,7 @@ TEST_F(Mt9p111Chip, ASlowSearchHoldsTheCallerForASecond)
 {
     between.slow = true;
     for (const bool continuous : {true, false}) {
-        if (!continuous) Focus(VX_FOCUS_SET_PLACE, 200);
+        if (!continuous) Focus(VX_FOCUS_SET_POSITION, 200);
         between.looks = 0;
         base.EditModule([](auto &next) { next.window.x++; });
         EXPECT_NEAR(between.looks * 35, 1000, 100);

@@ -307,10 +307,10 @@ TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
     const uint32_t host = Open(1001);
     Host(host, 256, VX_CM_SENSOR_RAW12);
     const uint32_t camera = Open(first);
-    EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), VX_CM_BGR12_UNPACKED);
+    EXPECT_EQ(vx_SetColorMode(camera, VX_QUERY), VX_CM_BGR12_UNPACKED);
     ASSERT_EQ(vx_SetColorMode(camera, VX_CM_MONO12), 0);
     const Picture picture(camera, 512, 32, 48);
-    Watch(camera, VX_EVENT_PICTURE_CHANGED);
+    Watch(camera, VX_EVENT_FORMAT_CHANGED);
     ASSERT_EQ(vx_CaptureVideo(camera, VX_WAIT), 0);
 
     const struct {
@@ -318,13 +318,13 @@ TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
     } steps[] = {{512, VX_CM_SENSOR_RAW12, VX_CM_MONO12}, {384, VX_CM_SENSOR_RAW8, VX_CM_BGR8_PACKED}};
     for (const auto &[width, ofHost, ofWatcher] : steps) {
         Host(host, static_cast<int>(width), ofHost);
-        ASSERT_EQ(Await(camera, VX_EVENT_PICTURE_CHANGED), 0);
+        ASSERT_EQ(Await(camera, VX_EVENT_FORMAT_CHANGED), 0);
         VxSensorInfo sensor;
         ASSERT_EQ(vx_GetSensorInfo(camera, &sensor), 0);
         EXPECT_EQ(sensor.max_width, width);
-        EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), static_cast<int>(ofWatcher));
-        Watch(camera, VX_EVENT_FRAME);
-        EXPECT_EQ(Await(camera, VX_EVENT_FRAME), 0);
+        EXPECT_EQ(vx_SetColorMode(camera, VX_QUERY), static_cast<int>(ofWatcher));
+        Watch(camera, VX_EVENT_IMAGE_READY);
+        EXPECT_EQ(Await(camera, VX_EVENT_IMAGE_READY), 0);
     }
     EXPECT_EQ(vx_ResetToDefault(camera), 0);
 }
@@ -366,7 +366,7 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
     const uint32_t camera = OpenStranger(sender);
     ASSERT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_1, nullptr), 0);
     const Picture picture(camera, 64, 32, 24);
-    Watch(camera, VX_EVENT_PICTURE_CHANGED);
+    Watch(camera, VX_EVENT_FORMAT_CHANGED);
     for (const uint64_t type : {grey, bayer}) {
         sender.frame.pixelTypeBit = type;
         const auto freeze = [&] {
@@ -380,12 +380,12 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
         };
         EXPECT_TRUE(freeze() != 0 || isRight()); // this frame may come before the news of the change
         ASSERT_TRUE(
-            Soon([&] { return sender.Send(60, 40), Await(camera, VX_EVENT_PICTURE_CHANGED, 10) == 0; }));
+            Soon([&] { return sender.Send(60, 40), Await(camera, VX_EVENT_FORMAT_CHANGED, 10) == 0; }));
         EXPECT_TRUE(freeze() == 0 && isRight());
-        EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) != 0,
+        EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_QUERY_SUPPORTED, nullptr) != 0,
                   type == bayer);
     }
-    EXPECT_EQ(vx_SetColorCorrection(camera, VX_ASK, nullptr),
+    EXPECT_EQ(vx_SetColorCorrection(camera, VX_QUERY, nullptr),
               VX_COLOR_CORRECTION_1); // as it was before the grey
 }
 
@@ -403,7 +403,7 @@ TEST_F(Multicast, AWatcherTakesTheParameterFileThatItSaved)
     Host(host, 160); // a parameter file doesn't set the size, which the host chooses
     camera = Open(first);
     EXPECT_EQ(vx_LoadParameters(camera, file.c_str()), 0);
-    EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), VX_CM_MONO8);
+    EXPECT_EQ(vx_SetColorMode(camera, VX_QUERY), VX_CM_MONO8);
 }
 
 TEST_F(Multicast, FramesThatLackAPacketAreCounted)
@@ -439,10 +439,10 @@ TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)
     EXPECT_EQ(Errors(camera).by_class[VX_LOST_INCOMPLETE], 1U);
 
     sender.frame.pixelTypeBit = uint64_t{1} << 30; // finished colours
-    Watch(camera, VX_EVENT_PICTURE_CHANGED);
+    Watch(camera, VX_EVENT_FORMAT_CHANGED);
     EXPECT_NE(freeze(0, 7), 0);
     EXPECT_EQ(Errors(camera).by_class[VX_LOST_OTHER_FORMAT], 1U);
-    EXPECT_TRUE(Soon([&] { return sender.Send(7), Await(camera, VX_EVENT_PICTURE_CHANGED, 10) == 0; }));
+    EXPECT_TRUE(Soon([&] { return sender.Send(7), Await(camera, VX_EVENT_FORMAT_CHANGED, 10) == 0; }));
     ASSERT_EQ(vx_ExitCamera(camera), 0);
 
     sender.told.sensor_id = 19; // another camera at its address
@@ -479,7 +479,7 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
         ASSERT_EQ(vx_GetSensorInfo(camera, &sensor), 0);
         EXPECT_STREQ(sensor.name, name);
         EXPECT_EQ(sensor.color, color) << id;
-        EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 7, matrices)
+        EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_QUERY_SUPPORTED, nullptr) & 7, matrices)
             << id;
         ASSERT_EQ(vx_ExitCamera(camera), 0);
         ASSERT_EQ(Order(VX_MULTICAST_REMOVE_ALL), 0);
@@ -501,7 +501,7 @@ TEST_F(Multicast, NoSensorWithBayerPatternLacksItsMatrices)
         sender.frame.pixelTypeBit = bayer;
         ASSERT_EQ(Order(VX_MULTICAST_ADD, VxMulticastCamera{AddressOf(number), GroupOf(2), 7, 1}), 0);
         const uint32_t camera = OpenStranger(sender);
-        EXPECT_NE(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 7, 0)
+        EXPECT_NE(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_QUERY_SUPPORTED, nullptr) & 7, 0)
             << type.name;
         ASSERT_EQ(vx_ExitCamera(camera), 0);
         ASSERT_EQ(Order(VX_MULTICAST_REMOVE_ALL), 0);

@@ -214,10 +214,10 @@ protected:
 TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
 {
     Open(4);
-    EXPECT_EQ(Automatics(), uint32_t{VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_WHITE_BALANCE});
+    EXPECT_EQ(Automatics(), uint32_t{VX_AUTO_SUPPORTS_EXPOSURE | VX_AUTO_SUPPORTS_WHITE_BALANCE});
     double fps = 0, exposure = 0;
     ASSERT_EQ(vx_SetFrameRate(handle, 8, &fps), 0);
-    ASSERT_EQ(vx_SetExposureTime(handle, VX_ASK, &exposure), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, VX_QUERY, &exposure), 0);
     EXPECT_NEAR(exposure * fps, 1000, 1e-6);
     ASSERT_EQ(vx_SetExposureTime(handle, exposure, nullptr), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
@@ -231,7 +231,7 @@ TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
 
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE & ~VX_TRIGGER_LIVE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_SOFTWARE & ~VX_TRIGGER_LIVE);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
     uint32_t lit = 0;
     EXPECT_EQ(vx_GetGlobalFlashDelays(handle, nullptr, &lit), 0);
@@ -240,7 +240,7 @@ TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
     EXPECT_EQ(vx_GetGlobalFlashDelays(handle, nullptr, &lit), -1);
     EXPECT_EQ(lit, 0u);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 1000 + error::invalidExposureTime);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_OFF);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_OFF);
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
     EXPECT_TRUE(camera->Sensor().Chip().Current().triggered);
 }
@@ -261,7 +261,7 @@ TEST_F(OlderCamera, ShowsTheSceneOnEachBoard)
         SCOPED_TRACE(settings);
         ASSERT_NO_FATAL_FAILURE(OpenNext());
         EXPECT_GT(Mean(), 30);
-        if (!vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED)) continue;
+        if (!vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED)) continue;
         ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
         EXPECT_GT(TriggeredMean(), 30);
     }
@@ -284,7 +284,7 @@ TEST_F(OlderCamera, The9628FindsHotPixelsByTheThresholds)
 TEST_F(OlderCamera, TheFx4RegulatesItsGainAndKeepsWhatItReached)
 {
     Open(75, "Light=0.3 0.3 0.3\n");
-    EXPECT_EQ(Automatics(), uint32_t{VX_AUTO_CAN_GAIN | VX_AUTO_SENSOR_CAN_GAIN});
+    EXPECT_EQ(Automatics(), uint32_t{VX_AUTO_SUPPORTS_GAIN | VX_AUTO_SENSOR_SUPPORTS_GAIN});
     EXPECT_EQ(vx_GetGlobalFlashDelays(handle, nullptr, nullptr), VX_NOT_SUPPORTED);
     const double dark = Mean();
     for (int frame = 0; frame < 4; frame++) Mean();
@@ -294,7 +294,7 @@ TEST_F(OlderCamera, TheFx4RegulatesItsGainAndKeepsWhatItReached)
     const uint32_t code = ofFx4.Read(camera->driver, 10, 1);
     ASSERT_EQ(SetAuto(VX_AUTO_SET_SENSOR_GAIN, 0), 0);
     EXPECT_EQ(ofFx4.Read(camera->driver, 11, 1), code & ~1u);
-    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_ASK, VX_KEEP, VX_KEEP, VX_KEEP), 70);
+    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_QUERY, VX_KEEP, VX_KEEP, VX_KEEP), 70);
 
     // The library's own automatic reaches the brightness by the gain alone, too.
     ASSERT_EQ(vx_SetHardwareGain(handle, 20, VX_KEEP, VX_KEEP, VX_KEEP), 0);
@@ -304,7 +304,7 @@ TEST_F(OlderCamera, TheFx4RegulatesItsGainAndKeepsWhatItReached)
     EXPECT_GT(Mean(), 2 * low);
 
     for (uint32_t mode : {0u, 1u}) ASSERT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_MODE, &mode, 4), 0);
-    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), 128);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_QUERY_OFFSET, 0, 0), 128);
 }
 
 } // namespace

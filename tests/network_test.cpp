@@ -134,7 +134,7 @@ TEST_F(Services, ACameraIsKnownByItsNewId)
 {
     uint32_t handle = Open(1);
     ASSERT_EQ(vx_SetCameraID(handle, 77), 0);
-    EXPECT_EQ(vx_SetCameraID(handle, VX_ASK), 77);
+    EXPECT_EQ(vx_SetCameraID(handle, VX_QUERY), 77);
     EXPECT_EQ(Listed(0).camera_id, 77);
     vx_ExitCamera(handle);
     handle = 77;
@@ -217,9 +217,9 @@ TEST_F(ThreadsServices, ALiveCameraLeavesItsBusAndGoesOn)
     vx_SetActiveImageMem(handle, memory, image);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
 
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_GT(vx_GetUsedBandwidth(handle), 0);
 }
 
@@ -240,8 +240,8 @@ TEST_F(Services, SwitchesAreKept)
 
     const uint32_t open = (1000 + Open(1)) | VX_BY_HANDLE | VX_BY_DEVICE_ID;
     uint32_t mode = 0xFD;
-    EXPECT_EQ(vx_AccessDeviceCfg(open, VX_WRITE, VX_DEVICE_MODE, &mode, 4), 0);
-    EXPECT_EQ(vx_AccessDeviceCfg(open, VX_READ, VX_DEVICE_MODE, &mode, 4), 0);
+    EXPECT_EQ(vx_AccessDeviceCfg(open, VX_WRITE, VX_DEVICE_CFG_MODE, &mode, 4), 0);
+    EXPECT_EQ(vx_AccessDeviceCfg(open, VX_READ, VX_DEVICE_CFG_MODE, &mode, 4), 0);
     EXPECT_EQ(mode, 5);
 }
 

@@ -100,18 +100,18 @@ TEST(ColumnNoise, TablesOfTheFactoryHaveTheirOwnPlaces)
         return CodeOf([&] { noise::RunTableCommand(driver, number, record); });
     };
     const std::vector first(10240, std::byte(1)), second(8192, std::byte(2));
-    EXPECT_EQ(run(VX_FEATURE_READ_NOISE_TABLE, first), error::notCalibrated);
-    EXPECT_EQ(run(VX_FEATURE_WRITE_NOISE_TABLE, first), 0);
+    EXPECT_EQ(run(VX_FEATURE_READ_FPN_TABLE, first), error::notCalibrated);
+    EXPECT_EQ(run(VX_FEATURE_WRITE_FPN_TABLE, first), 0);
     EXPECT_EQ(noise::FactoryEntries(driver, true).at(2047)[4], 1);
-    EXPECT_EQ(run(VX_FEATURE_WRITE_NOISE_TABLE, second), 0);
+    EXPECT_EQ(run(VX_FEATURE_WRITE_FPN_TABLE, second), 0);
     EXPECT_EQ(noise::FactoryEntries(driver, true).at(2047), (std::array<uint8_t, 5>{2, 2, 2, 2, 0}));
-    EXPECT_EQ(run(VX_FEATURE_WRITE_NOISE_TABLE, std::vector<std::byte>(10241)), error::invalidParameter);
-    EXPECT_EQ(run(VX_FEATURE_READ_NOISE_TABLE, std::vector<std::byte>(100)), error::structureSize);
-    EXPECT_EQ(run(VX_FEATURE_READ_NOISE_TABLE, std::vector<std::byte>(20000)), error::unspecified);
+    EXPECT_EQ(run(VX_FEATURE_WRITE_FPN_TABLE, std::vector<std::byte>(10241)), error::invalidParameter);
+    EXPECT_EQ(run(VX_FEATURE_READ_FPN_TABLE, std::vector<std::byte>(100)), error::structureSize);
+    EXPECT_EQ(run(VX_FEATURE_READ_FPN_TABLE, std::vector<std::byte>(20000)), error::unspecified);
 
     noise::Clear(driver, noise::Table::Measured);
     EXPECT_EQ(noise::Read(driver, noise::Table::FirstOfFactory, first.size()), first);
-    EXPECT_EQ(run(VX_FEATURE_CLEAR_NOISE_TABLES, {}), 0);
+    EXPECT_EQ(run(VX_FEATURE_CLEAR_FPN_TABLES, {}), 0);
     EXPECT_EQ(CodeOf([&] { noise::FactoryEntries(driver, true); }), error::notCalibrated);
 }
 
@@ -131,7 +131,7 @@ protected:
     uint32_t HasTable()
     {
         uint32_t answer = 7;
-        EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_HAS_TABLE, &answer, sizeof answer), 0);
+        EXPECT_EQ(vx_CalibrateFPN(handle, VX_FPN_HAS_TABLE, &answer, sizeof answer), 0);
         return answer;
     }
     uint32_t Feature(uint32_t number, uint32_t value = 7)
@@ -167,34 +167,34 @@ TEST_F(NoisyCamera, IsEvenAfterACalibration)
     EXPECT_EQ(HasTable(), 0u);
 
     const std::string held(pixels, 4 * width);
-    ASSERT_EQ(Run(VX_NOISE_CALIBRATE, VX_NOISE_FORCED), 0);
+    ASSERT_EQ(Run(VX_FPN_CALIBRATE, VX_FPN_FORCED), 0);
     EXPECT_EQ(std::string(pixels, 4 * width), held);
     EXPECT_EQ(HasTable(), 1u);
-    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 1u);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_FPN_CORRECTION), 1u);
     EXPECT_LT(look(), before / 4);
-    EXPECT_EQ(Run(VX_NOISE_CALIBRATE), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Run(VX_FPN_CALIBRATE), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetBlCompensation(handle, 0, 0, 0), VX_NOT_SUPPORTED);
 
-    Feature(VX_FEATURE_SET_NOISE_TABLE_IN_USE, 0);
+    Feature(VX_FEATURE_SET_FPN_TABLE_IN_USE, 0);
     EXPECT_EQ(look(), before);
-    Feature(VX_FEATURE_SET_NOISE_TABLE_IN_USE, 1);
+    Feature(VX_FEATURE_SET_FPN_TABLE_IN_USE, 1);
     ASSERT_EQ(vx_ExitCamera(handle), 0);
     ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
-    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 1u);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_FPN_CORRECTION), 1u);
 
     // A black level of one's own comes back only together with the switch.
-    Feature(VX_FEATURE_SET_NOISE_CORRECTION, 0);
+    Feature(VX_FEATURE_SET_FPN_CORRECTION, 0);
     ASSERT_EQ(vx_SetBlCompensation(handle, 0, 0, 0), 0);
     ASSERT_EQ(vx_SaveParameters(handle, "/cam/set1"), 0);
     ASSERT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_LoadParameters(handle, "/cam/set1"), 0);
-    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 0u);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_FPN_CORRECTION), 0u);
     ASSERT_EQ(vx_ResetToDefault(handle), 0);
-    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 1u);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_FPN_CORRECTION), 1u);
 
-    EXPECT_EQ(Run(VX_NOISE_CLEAR), 0);
+    EXPECT_EQ(Run(VX_FPN_CLEAR), 0);
     EXPECT_EQ(HasTable(), 0u);
-    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 0u);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_FPN_CORRECTION), 0u);
 }
 
 TEST_F(NoisyCamera, KeepsItsSettingsWhenACalibrationFails)
@@ -209,9 +209,9 @@ TEST_F(NoisyCamera, KeepsItsSettingsWhenACalibrationFails)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for the next capture
     const auto settings = [&] { return CameraApiLock(handle)->GetSettings(); };
     const CDevice::Settings before = settings();
-    EXPECT_NE(Run(VX_NOISE_CALIBRATE), 0);
+    EXPECT_NE(Run(VX_FPN_CALIBRATE), 0);
     EXPECT_TRUE(settings() == before);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
     EXPECT_EQ(HasTable(), 0u);
 }
 
@@ -231,18 +231,18 @@ TEST_F(NoisyCamera, OpensWithADamagedTable)
         ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, 400), 0);
         const bool sound = address == 0x2000 && size == 35328;
-        EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), sound);
+        EXPECT_EQ(Feature(VX_FEATURE_GET_FPN_CORRECTION), sound);
         uint32_t on = 1;
-        EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_NOISE_TABLE_IN_USE, &on, sizeof on) == 0, sound);
+        EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_FPN_TABLE_IN_USE, &on, sizeof on) == 0, sound);
     }
 }
 
 TEST_F(NoisyCamera, OthersHaveNothingToCalibrate)
 {
     Open("Sensor=18\n");
-    EXPECT_EQ(Run(VX_NOISE_CALIBRATE), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Run(VX_FPN_CALIBRATE), VX_NOT_SUPPORTED);
     EXPECT_EQ(HasTable(), 0u);
-    EXPECT_EQ(Run(VX_NOISE_CLEAR), 0);
+    EXPECT_EQ(Run(VX_FPN_CLEAR), 0);
     EXPECT_EQ(Run(4), VX_INVALID_PARAMETER);
 }
 

@@ -48,7 +48,7 @@ protected:
     }
     void Open(uint32_t mode)
     {
-        ASSERT_EQ(vx_SetDisplayMode(handle, mode | VX_DISPLAY_GREY), 0);
+        ASSERT_EQ(vx_SetDisplayMode(handle, mode | VX_DISPLAY_GRAY), 0);
         Freeze();
     }
     // The frame, on black.
@@ -133,11 +133,11 @@ TEST_F(OpenGl, TheModeFollowsTheColourMode)
             {VX_CM_BGR8_PACKED, 0},
             {VX_CM_SENSOR_RAW8, VX_DISPLAY_RAW},
             {VX_CM_BGR565_PACKED, 0}, // would be refused at opening
-            {VX_CM_MONO8, VX_DISPLAY_GREY}};
+            {VX_CM_MONO8, VX_DISPLAY_GRAY}};
         for (const auto &[colorMode, bit] : cases) {
             SCOPED_TRACE(colorMode);
             ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
-            EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), mode | bit);
+            EXPECT_EQ(vx_SetDisplayMode(handle, VX_QUERY), mode | bit);
             Freeze();
             EXPECT_TRUE(ShowsRamp());
         }
@@ -348,7 +348,7 @@ TEST_F(OpenGl, ThePictureMovesToAnotherWindow)
     server.CloseWindow(window);
     Freeze();
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 1000 + error::invalidWindow);
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_QUERY), VX_DISPLAY_BITMAP);
     ::setenv("DISPLAY", "none", 1);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER), 1000 + error::noPrimarySurface);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BLENDED), 1000 + error::noRenderLibrary);
@@ -430,9 +430,9 @@ TEST_F(OpenGl, OutlivesItsXServer)
     Open(VX_DISPLAY_OPENGL);
     void *const large = XServer::Handle(server.OpenWindow(4000, 3000));
     ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, large), 0);
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
-    for (int frame = 0; frame < 10; frame++) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    for (int frame = 0; frame < 10; frame++) ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     server.End();
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BITMAP), 0);
 }
@@ -449,7 +449,7 @@ TEST_F(ThreadsOpenGl, ModesAndWindowsChangeDuringLiveCapture)
     });
     for (int round = 0; round < 3; round++)
         for (const uint32_t mode : {layer, uint32_t{VX_DISPLAY_OPENGL}, uint32_t{VX_DISPLAY_BLENDED}}) {
-            ASSERT_EQ(vx_SetDisplayMode(handle, mode | VX_DISPLAY_GREY), 0);
+            ASSERT_EQ(vx_SetDisplayMode(handle, mode | VX_DISPLAY_GRAY), 0);
             if (mode == layer) continue;
             EXPECT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
             EXPECT_EQ(Do(VX_RENDERER_ENABLE_IMAGE_SCALING), 0);

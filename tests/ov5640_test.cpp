@@ -11,7 +11,7 @@ TEST_F(Ov5640, AreasAreItsFormats)
 {
     Open();
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET).height, 720);
-    EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_HAS_ANY_AREA), 0);
+    EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_HAS_ARBITRARY_AREA), 0);
     EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT), 10);
     EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 1280, 800), CodeFor(error::invalidImageSize));
     EXPECT_EQ(vx_SetImageAOI(handle, 8, 0, 640, 480), CodeFor(error::invalidImageSize));
@@ -59,13 +59,13 @@ TEST_F(Ov5640, JpegAndUncompressedFramesShowTheSameScene)
 
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_JPEG), 0);
     const auto bytesAt = [&](int level) {
-        EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, level), 0);
+        EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_QUALITY, level), 0);
         Take();
         return std::string_view(pixels, kept.size()).find("\xFF\xD9");
     };
     const size_t least = bytesAt(1);
     EXPECT_GT(bytesAt(9), least * 3 / 2);
-    EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, 10), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_QUALITY, 10), VX_INVALID_PARAMETER);
 }
 
 TEST_F(Ov5640, PictureFollowsItsSettings)
@@ -108,16 +108,16 @@ TEST_F(Ov5640, WhatItsAutomaticsReachStays)
     Take(6);
     const Color reached{int(MeanOf(0)), int(MeanOf(1)), int(MeanOf(2))};
     EXPECT_GT(reached[1], dark * 1.2);
-    EXPECT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 79, 63), CodeFor(error::accessDenied));
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BALANCE, 0), 0);
-    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_ASK, -1, -1, -1), 0);
+    EXPECT_EQ(Auto(VX_AUTO_SET_WHITE_BALANCE_OFFSETS, 79, 63), CodeFor(error::accessDenied));
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 0), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_WHITE_BALANCE, 0), 0);
+    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_QUERY, -1, -1, -1), 0);
     Take();
     for (const int color : {0, 1, 2}) EXPECT_NEAR(MeanOf(color), reached[color], 8);
 
-    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 200, 0), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_WHITE_BALANCE_OFFSETS, 200, 0), 0);
     double red = 0, blue = 0;
-    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_BALANCE_OFFSETS, &red, &blue), 0);
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_WHITE_BALANCE_OFFSETS, &red, &blue), 0);
     EXPECT_EQ(std::pair(red, blue), std::pair(121.0, 34.0));
     Take();
     EXPECT_GT(MeanOf(2), reached[2] + 10);
@@ -159,7 +159,7 @@ TEST_F(Ov5640, ParameterSetsKeepItsSettings)
     ASSERT_EQ(Set(vx_Saturation, VX_LEVEL_SET, -30), 0);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_WINDOW, VxRect{10, 20, 30, 40}), 0);
     EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_WINDOW, VxRect{250, 0, 10, 10}), VX_INVALID_PARAMETER);
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BALANCE, 0), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_WHITE_BALANCE, 0), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const auto before = camera->Sensor().GetSettings();
     std::u16string path = std::filesystem::path(folder + "/set.ini").u16string();
@@ -184,9 +184,9 @@ protected:
         const auto [place, colorMode] = start;
         OpenForPictures();
         ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
-        ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, place), 0);
-        for (const uint32_t event : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME}) Watch(handle, event);
+        ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 0), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, place), 0);
+        for (const uint32_t event : {VX_EVENT_FOCUS_ENDED, VX_EVENT_IMAGE_READY}) Watch(handle, event);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     }
 };
@@ -197,7 +197,7 @@ TEST_P(Ov5640Focus, SingleSearchEndsAtTheSharpPlace)
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
-    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_POSITION), 180, 4);
 }
 
 TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
@@ -206,9 +206,9 @@ TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_CONTINUOUS, nullptr, 0), 0);
     for (int frame = 0; Get(vx_Focus, VX_FOCUS_GET_STATE) != VX_FOCUS_FOUND; frame++) {
         ASSERT_LT(frame, 1000); // some 50 steps, and a busy machine skips pictures
-        ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     }
-    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_POSITION), 180, 4);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Ov5640Focus,
@@ -223,10 +223,10 @@ TEST_F(ThreadsOv5640, ASearchThatIsStoppedGoesBack)
     StartAt({112, VX_CM_BGR8_PACKED});
     for (int frames : {0, 3}) {
         ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
-        while (frames--) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        while (frames--) ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         ASSERT_EQ(vx_Focus(handle, VX_FOCUS_STOP, nullptr, 0), 0);
         ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
-        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 112);
+        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 112);
     }
 }
 

@@ -235,7 +235,7 @@ protected:
         ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &memory, &id), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
-        for (const uint32_t event : {VX_EVENT_REMOVED, VX_EVENT_RETURNED, VX_EVENT_FRAME})
+        for (const uint32_t event : {VX_EVENT_UNPLUGGED, VX_EVENT_RECONNECTED, VX_EVENT_IMAGE_READY})
             Watch(handle, event);
     }
 
@@ -256,12 +256,12 @@ TEST_F(ThreadsOwnDriver, CarriesACameraFromOpeningToClosing)
     EXPECT_EQ(vx_SetExposureTime(handle, 5, nullptr), 0);
 
     camera.Plug(false);
-    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
     camera.Plug(true);
-    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    uint32_t frame = VX_EVENT_FRAME;
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    uint32_t frame = VX_EVENT_IMAGE_READY;
     EXPECT_EQ(vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame), 0);
-    for (int i = 0; i < 2; i++) EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    for (int i = 0; i < 2; i++) EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     double framesPerSecond = 0;
     EXPECT_EQ(vx_GetFramesPerSecond(handle, &framesPerSecond), 0);
     EXPECT_DOUBLE_EQ(framesPerSecond, 50);
@@ -277,7 +277,7 @@ TEST_F(ThreadsOwnDriver, LosesNoCameraToAListThatIsWrong)
     camera.wrongLists = 2;
     camera.events.at(RemoteEvent::DevicesChanged)->Set();
     EXPECT_TRUE(camera.listed.WaitFor(60s)); // the library has asked until it got the right one
-    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED, 0), VX_TIMED_OUT);
+    EXPECT_EQ(Await(handle, VX_EVENT_UNPLUGGED, 0), VX_TIMED_OUT);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
 }
 

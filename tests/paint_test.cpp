@@ -107,7 +107,7 @@ TEST_F(Painting, TurnsThenScalesThenShowsWhatFits)
     XServer server;
     Open(0, 3, 2);
     for (int i = 0; i < 6; i++) memory[3 * i] = "abcdef"[i];
-    constexpr uint32_t own = VX_RENDER_OWN_SIZE, fit = VX_RENDER_FIT;
+    constexpr uint32_t own = VX_RENDER_ACTUAL_SIZE, fit = VX_RENDER_FIT;
     const struct {
         uint32_t mode;
         std::vector<std::string> window;
@@ -118,23 +118,23 @@ TEST_F(Painting, TurnsThenScalesThenShowsWhatFits)
         {own, {"...", ".ab"}, 1, 1},
         {own, {"ef.", "..."}, -1, -1},
         {own, {".."}, INT32_MIN, INT32_MAX},
-        {own | VX_RENDER_UPSIDE_DOWN, {"de"}},
-        {own | VX_RENDER_TURN_90, {"da.", "eb.", "fc."}},
-        {own | VX_RENDER_TURN_180, {"fe", "cb"}},
-        {own | VX_RENDER_TURN_270, {"cf", "be"}},
+        {own | VX_RENDER_MIRROR_UP_DOWN, {"de"}},
+        {own | VX_RENDER_ROTATE_90, {"da.", "eb.", "fc."}},
+        {own | VX_RENDER_ROTATE_180, {"fe", "cb"}},
+        {own | VX_RENDER_ROTATE_270, {"cf", "be"}},
         {fit, {"aabbcc", "aabbcc", "ddeeff", "ddeeff"}},
         {fit, {".ab"}, 1},
-        {fit | VX_RENDER_TURN_90, {"ddaa", "eebb", "ffcc"}},
+        {fit | VX_RENDER_ROTATE_90, {"ddaa", "eebb", "ffcc"}},
         {VX_RENDER_HALF, {"a.", ".."}},
-        {VX_RENDER_UPSIDE_DOWN, {".."}},
+        {VX_RENDER_MIRROR_UP_DOWN, {".."}},
         {own | 0x4000, {".."}},
-        {own | VX_RENDER_TURN_90, {".."}, 1, 0, VX_NOT_SUPPORTED},
-        {own | VX_RENDER_TURN_180 | VX_RENDER_UPSIDE_DOWN, {".."}, 0, 0, VX_NOT_SUPPORTED},
+        {own | VX_RENDER_ROTATE_90, {".."}, 1, 0, VX_NOT_SUPPORTED},
+        {own | VX_RENDER_ROTATE_180 | VX_RENDER_MIRROR_UP_DOWN, {".."}, 0, 0, VX_NOT_SUPPORTED},
     };
     for (const auto &c : cases) {
         const uint32_t window = server.OpenWindow(c.window[0].size(), c.window.size());
         ASSERT_EQ(vx_SetDisplayPos(handle, c.x, c.y), 0);
-        EXPECT_EQ(vx_SetDisplayPos(handle, VX_DISPLAY_ASK_Y, 0), c.y);
+        EXPECT_EQ(vx_SetDisplayPos(handle, VX_DISPLAY_QUERY_Y, 0), c.y);
         EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(window), c.mode), c.result);
         const Shot shot = server.Read(window);
         std::vector<std::string> lines(shot.height);
@@ -175,7 +175,7 @@ TEST_F(Painting, NeedsNoXServer)
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER | VX_DISPLAY_HARDWARE_OVERLAY),
               1000 + error::noHardwareOverlay);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_QUERY), VX_DISPLAY_BITMAP);
     char *active;
     int32_t activeId;
     EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &activeId), 0);
@@ -204,7 +204,7 @@ TEST_F(Painting, TheLogTellsOnceWhyNothingIsSeen)
     };
     ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
     EXPECT_EQ(linesAfterTwoPictures("depth 24, shared memory"), 1);
-    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT | VX_RENDER_TURN_90 | VX_RENDER_UPSIDE_DOWN), 0);
+    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT | VX_RENDER_ROTATE_90 | VX_RENDER_MIRROR_UP_DOWN), 0);
     EXPECT_EQ(linesAfterTwoPictures("painting failed"), 1);
     server.CloseWindow(window);
     EXPECT_EQ(linesAfterTwoPictures("finding the window failed with 9"), 1);
@@ -216,7 +216,7 @@ TEST_F(Painting, PicturesAndMessagesReachTheNextXServer)
     const uint32_t window = server->OpenWindow(8, 8);
     Open(window);
     ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
-    ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_FRAME, XServer::Handle(window)), 0);
+    ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_IMAGE_READY, XServer::Handle(window)), 0);
     for (int i = 0; i < 2; i++) {
         bool message = false, picture = false;
         EXPECT_TRUE(Soon([&] {
@@ -263,7 +263,7 @@ TEST_F(ThreadsPainting, NobodyWaitsWhileAnotherProgramHoldsTheServer)
     const uint32_t window = server.OpenWindow(752, 480);
     Open(window);
     ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
-    ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_FRAME, XServer::Handle(window)), 0);
+    ASSERT_EQ(vx_EnableMessage(handle, VX_MESSAGE_IMAGE_READY, XServer::Handle(window)), 0);
     for (const bool connected : {false, true}) {
         xcb_grab_server(server.connection);
         server.Sync();

@@ -33,7 +33,7 @@ protected:
         std::ofstream(file) << text;
         return vx_LoadParameters(handle, file.c_str());
     }
-    int Gain() { return vx_SetHardwareGain(handle, VX_GAIN_ASK, 0, 0, 0); }
+    int Gain() { return vx_SetHardwareGain(handle, VX_GAIN_QUERY, 0, 0, 0); }
     void SetGain(int gain) { ASSERT_EQ(vx_SetHardwareGain(handle, gain, VX_KEEP, VX_KEEP, VX_KEEP), 0); }
 
     // Without what a sensor's family works out for itself.
@@ -197,7 +197,7 @@ TEST_F(Parameters, AreReadInTheSameWayWhateverTheCameraDoes)
     };
     const auto bend = [&] { return vx_EnableHdr(handle, 1); };
     const auto takeLogarithms = [&] {
-        uint32_t byHand = VX_LOG_BY_HAND;
+        uint32_t byHand = VX_LOG_RESPONSE_MANUAL;
         return vx_DeviceFeature(handle, VX_FEATURE_SET_LOG_MODE, &byHand, sizeof byHand);
     };
     const std::string half = "[Image size]\nSubsampling=3\n",
@@ -236,11 +236,11 @@ TEST_F(Parameters, BringBackWhatTheSensorRegulatesAsOne)
 {
     Start("Sensor=19\n");
     double on = 1;
-    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &on, nullptr), 0);
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, &on, nullptr), 0);
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
     ASSERT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
-    EXPECT_EQ(camera->automatics.RunningInSensor(), VX_AUTO_SENSOR_CAN_BOTH);
+    EXPECT_EQ(camera->automatics.RunningInSensor(), VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN);
 }
 
 TEST_F(Parameters, MayHoldAnyTransferModeOfOlderApplications)
@@ -257,7 +257,7 @@ TEST_F(Parameters, ReplaceTheDefaultsOrThePresentSettings)
                       onTop = "[Ini File Settings]\nSettings replacement method=1\n";
     SetGain(30);
     EXPECT_EQ(Load(delay + onTop), 0);
-    EXPECT_EQ(std::pair(Gain(), vx_SetTriggerDelay(handle, VX_ASK)), std::pair(30, 100));
+    EXPECT_EQ(std::pair(Gain(), vx_SetTriggerDelay(handle, VX_QUERY)), std::pair(30, 100));
     EXPECT_EQ(Run(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
     EXPECT_EQ(Load(delay), 0);
     EXPECT_EQ(std::pair(Gain(), camera->GetSettings().replacement.merges), std::pair(0, false));
@@ -382,12 +382,12 @@ TEST_F(Parameters, LetTheLivePictureGoOn)
     camera->images.AddToSequence(camera->images.Allocate(752, 480, 24).id);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     EXPECT_EQ(Load("[Parameters]\nColormode=6\n"), 0);
-    EXPECT_EQ(vx_SetColorMode(handle, VX_ASK), VX_CM_MONO8);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_QUERY), VX_CM_MONO8);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_NE(Load("[Image size]\nWidth=9000\n"), 0);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
-    EXPECT_EQ(vx_SetColorMode(handle, VX_ASK), VX_CM_BGR8_PACKED);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_QUERY), VX_CM_BGR8_PACKED);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
 }
 

@@ -36,7 +36,7 @@ TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
     for (uint32_t number = 1; const auto &[sensor, board, free, triggered] : cases) {
         SCOPED_TRACE(testing::Message() << sensor << " on " << std::hex << board);
         ASSERT_NO_FATAL_FAILURE(Open(number++));
-        EXPECT_EQ(!!(Get(vx_DeviceFeature, VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_CAN_PARTIAL_READOUT),
+        EXPECT_EQ(!!(Get(vx_DeviceFeature, VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_SUPPORTS_PARTIAL_READOUT),
                   free != 0);
         uint32_t value;
         EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_PARTIAL_LINES, &value, sizeof value),
@@ -70,7 +70,7 @@ TEST_F(PartialReadouts, AndListsEndWhereAColorModeNeedsMoreLines)
         ASSERT_NO_FATAL_FAILURE(Open(camera));
         const auto second = [&](uint32_t lines) {
             EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_LINES, lines), 0);
-            return Set(vx_DeviceFeature, VX_FEATURE_SET_SECOND_POSITION, 200);
+            return Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_SECOND_POSITION, 200);
         };
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), 0);
@@ -78,11 +78,11 @@ TEST_F(PartialReadouts, AndListsEndWhereAColorModeNeedsMoreLines)
         ASSERT_EQ(second(4), 0);
         ASSERT_EQ(vx_SaveParameters(handle, set.c_str()), 0);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
-        EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_SECOND_POSITION), 0);
+        EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_SECOND_POSITION), 0);
         EXPECT_EQ(second(4), VX_NOT_SUPPORTED);
         EXPECT_EQ(second(8), 0);
         ASSERT_EQ(vx_LoadParameters(handle, set.c_str()), 0);
-        EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_SECOND_POSITION), 200);
+        EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_SECOND_POSITION), 200);
 
         ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 0), 0);
         std::vector<VxAoiEntry> entries(Get(vx_AOI, VX_AOI_GET_LIST_COUNT));
@@ -101,7 +101,7 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
 {
     Connect("[Camera1]\nSensor=560\n[Camera2]\nSensor=108\n");
     for (const auto &[camera, feature, mode] : {std::tuple(1u, uint32_t{VX_FEATURE_SET_PARTIAL_READOUT}, 5u),
-                                                {2u, uint32_t{VX_FEATURE_SET_WINDOW_MODE}, 3u}}) {
+                                                {2u, uint32_t{VX_FEATURE_SET_EXPOSURE_WINDOW_MODE}, 3u}}) {
         SCOPED_TRACE(camera);
         ASSERT_NO_FATAL_FAILURE(Open(camera));
         ASSERT_EQ(vx_SetExternalTrigger(handle, live | VX_TRIGGER_SOFTWARE), 0);
@@ -129,7 +129,7 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
             EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), VX_NOT_SUPPORTED);
             EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1),
                       VX_NOT_SUPPORTED); // it would end the trigger
-            EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), running);
+            EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), running);
         }
         ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
         EXPECT_EQ(vx_SetExternalTrigger(handle, live | VX_TRIGGER_RISING), 0);

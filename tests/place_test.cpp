@@ -31,7 +31,7 @@ protected:
         uint32_t x = 0, y = 0;
         vx_AOI(handle, VX_AOI_GET_ABSOLUTE_X, &x, sizeof x);
         vx_AOI(handle, VX_AOI_GET_ABSOLUTE_Y, &y, sizeof y);
-        EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_X, 0), x ? VX_POSITION_ABSOLUTE : 0);
+        EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_QUERY_ABSOLUTE_X, 0), x ? VX_POSITION_ABSOLUTE : 0);
         return {x == VX_AOI_ABSOLUTE, y == VX_AOI_ABSOLUTE};
     }
 

@@ -44,13 +44,13 @@ TEST_F(Questions, AreAnsweredOrRefused)
             EXPECT_EQ(code, number == question ? 0 : VX_NOT_SUPPORTED) << number;
             if (number == question) { EXPECT_EQ(word, 0u); }
         }
-    for (const uint32_t number : {VX_FEATURE_GET_NOISE_MODE, VX_FEATURE_SET_NOISE_MODE,
-                                  VX_FEATURE_GET_MOVIE_PATH, VX_FEATURE_HAS_MODULE_TIME})
+    for (const uint32_t number : {VX_FEATURE_GET_NOISE_REDUCTION, VX_FEATURE_SET_NOISE_REDUCTION,
+                                  VX_FEATURE_GET_MOVIE_PIPELINE, VX_FEATURE_HAS_MODULE_TIME})
         EXPECT_EQ(Feature(number, 1), VX_NOT_SUPPORTED) << number;
     EXPECT_EQ(Get<uint32_t>(vx_DeviceFeature, VX_FEATURE_HAS_I2C_COMMAND, 0xF0F0), 0u);
 
     double value = 1;
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, value), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, value), 0);
     EXPECT_EQ(Auto(VX_AUTO_GET_REFERENCE_DEFAULT, value), 0);
     EXPECT_EQ(Auto(VX_AUTO_GET_SKIP_RANGE, value), VX_NOT_SUPPORTED);
     Open(2);
@@ -79,13 +79,13 @@ TEST_F(Questions, TellWhatCanBeSet)
         const auto agrees = [&](uint32_t bit, uint32_t number, uint32_t value) {
             EXPECT_EQ((offered & bit) != 0, Feature(number, value) == 0) << number;
         };
-        agrees(VX_FEATURE_CAN_LEVEL_TRIGGER, VX_FEATURE_SET_LEVEL_TRIGGER, 0);
+        agrees(VX_FEATURE_SUPPORTS_LEVEL_TRIGGER, VX_FEATURE_SET_LEVEL_TRIGGER, 0);
         agrees(VX_SHUTTER_ROLLING, VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING);
 
         const auto place = Get<VxPair>(vx_AOI, VX_AOI_GET_POSITION_MAX);
         EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, place), 0) << place.x;
 
-        for (const uint32_t mode : {VX_LOG_BY_EXPOSURE, VX_LOG_BY_HAND}) {
+        for (const uint32_t mode : {VX_LOG_RESPONSE_BY_EXPOSURE, VX_LOG_RESPONSE_MANUAL}) {
             Feature(VX_FEATURE_SET_LOG_MODE, mode); // which few sensors have
             uint32_t images = 0;
             ASSERT_EQ(vx_GetSupportedTestImages(handle, &images), 0);
@@ -98,8 +98,8 @@ TEST_F(Questions, TellWhatCanBeSet)
             return Get<VxIntegerRange>(vx_PixelClock, VX_PIXEL_CLOCK_GET_RANGE).maximum;
         };
         const uint32_t usual = most();
-        agrees(VX_FEATURE_CAN_MORE_CLOCKS, VX_FEATURE_SET_MORE_CLOCKS, 1);
-        if (offered & VX_FEATURE_CAN_MORE_CLOCKS) { EXPECT_GT(most(), usual); }
+        agrees(VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS, VX_FEATURE_SET_EXTENDED_CLOCKS, 1);
+        if (offered & VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS) { EXPECT_GT(most(), usual); }
     }
 }
 
@@ -144,13 +144,13 @@ TEST_F(Questions, TellOfNumbersOutOfRangeWhatIsInForce)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     for (const int mode : {0x100, 0x2000})
         EXPECT_EQ(vx_SetExternalTrigger(handle, mode), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_SOFTWARE);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_LIVE), 0);
 
     const std::array<std::array<double, 4>, 4> cases = {{
         {VX_AUTO_SET_SKIP, VX_AUTO_GET_SKIP, -5, 0},
         {VX_AUTO_SET_SKIP, VX_AUTO_GET_SKIP, 2000, 2000},
-        {VX_AUTO_SET_BALANCE_SKIP, VX_AUTO_GET_BALANCE_SKIP, -5, 0},
+        {VX_AUTO_SET_WHITE_BALANCE_SKIP, VX_AUTO_GET_WHITE_BALANCE_SKIP, -5, 0},
         {VX_AUTO_SET_REFERENCE, VX_AUTO_GET_REFERENCE, 300, 255},
     }};
     for (auto [set, get, value, told] : cases) {
@@ -172,8 +172,8 @@ TEST_F(Questions, TellTheGainsForWhiteBalanceAsTheyWereSet)
     Open(1);
     for (const auto &[least, most] : {std::pair(50.0, 80.0), {10.0, 30.0}, {60.0, 90.0}}) {
         double from = least, to = most;
-        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_BALANCE_GAINS, &from, &to), 0);
-        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_BALANCE_GAINS, &from, &to), 0);
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_WHITE_BALANCE_GAINS, &from, &to), 0);
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_WHITE_BALANCE_GAINS, &from, &to), 0);
         EXPECT_EQ(std::pair(from, to), std::pair(least, most));
     }
 }

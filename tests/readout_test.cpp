@@ -169,12 +169,12 @@ TEST_P(AnyReadout, ThatIsPartial)
     int halved = 0;
     for (int round = 0; round < 60 && !HasFailure(); round++) {
         constexpr uint32_t steps[] = {VX_FEATURE_SET_PARTIAL_LINES, VX_FEATURE_SET_PARTIAL_POSITION,
-                                      VX_FEATURE_SET_SECOND_POSITION};
+                                      VX_FEATURE_SET_PARTIAL_SECOND_POSITION};
         const int step = Below(3);
         uint32_t value = step == 0 ? height / (1 + Below(height)) : Below(4) ? Below(600 * step) : 0;
         if (vx_DeviceFeature(handle, steps[step], &value, sizeof value) != 0) continue;
         const int lines = Get(VX_FEATURE_GET_PARTIAL_LINES), first = Get(VX_FEATURE_GET_PARTIAL_POSITION),
-                  second = Get(VX_FEATURE_GET_SECOND_POSITION);
+                  second = Get(VX_FEATURE_GET_PARTIAL_SECOND_POSITION);
         SCOPED_TRACE(testing::Message() << lines << " lines from " << first << " and " << second);
         halved += second != 0;
         const auto row = [=](int y) {

@@ -31,7 +31,7 @@ protected:
     {
         char *pixels;
         int32_t id = 0;
-        VxEventInit event{VX_EVENT_FRAME, 0, 0};
+        VxEventInit event{VX_EVENT_IMAGE_READY, 0, 0};
         return Failed({vx_AllocImageMem(handle, 64, 32, 24, &pixels, &id), vx_AddSeqBuf(handle, id),
                        vx_Event(handle, VX_EVENT_INIT, &event, sizeof event),
                        vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id)});
@@ -42,7 +42,7 @@ protected:
         uint32_t handle = 0;
         if (Failed({vx_GetCameraList(&list), vx_InitCamera(&handle, nullptr)}) && !handle) return 1;
         const int ticks = static_cast<int>(patience / 10);
-        VxEventWait frame{VX_EVENT_FRAME, patience, 0, 0};
+        VxEventWait frame{VX_EVENT_IMAGE_READY, patience, 0, 0};
         return Failed({vx_SetColorMode(handle, VX_CM_BGR8_PACKED), Prepare(handle),
                        vx_CaptureVideo(handle, VX_DONT_WAIT),
                        vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame),
@@ -110,7 +110,7 @@ TEST_F(ThreadsSdkFailures, FourThreadsUseCamerasThatComeAndGo)
             vx_GetCameraList(&list);
             uint32_t handle = 0;
             if (vx_InitCamera(&handle, nullptr) != VX_SUCCESS) continue;
-            VxEventWait frame{VX_EVENT_FRAME, 20, 0, 0};
+            VxEventWait frame{VX_EVENT_IMAGE_READY, 20, 0, 0};
             pictures += !Failed({Prepare(handle), vx_CaptureVideo(handle, VX_DONT_WAIT),
                                  vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame)});
             if (round % 2) vx_StopLiveVideo(handle, VX_DONT_WAIT);

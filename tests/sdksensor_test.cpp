@@ -58,7 +58,7 @@ protected:
         EXPECT_EQ(vx_AOI(handle, command, &limit, sizeof limit), 0);
         return {limit.x, limit.y};
     }
-    int MasterGain() const { return vx_SetHardwareGain(handle, VX_GAIN_ASK, -1, -1, -1); }
+    int MasterGain() const { return vx_SetHardwareGain(handle, VX_GAIN_QUERY, -1, -1, -1); }
 
     void AddImage(int width, int height, int bits = 8)
     {
@@ -81,7 +81,8 @@ protected:
 
     void ExpectFrames()
     {
-        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0); // one may be old
+        for (int frame = 0; frame < 2; frame++)
+            EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0); // one may be old
     }
 
     std::span<uint8_t> pixels;
@@ -112,7 +113,7 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
     EXPECT_EQ(Feature<std::string>("TriggerMode"), "On");
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
     ExpectFrames();
@@ -128,13 +129,14 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
     EXPECT_EQ(MasterGain(), 29);
 
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
-    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_HIGH}), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_RUN_HIGH}), 0);
     AddImage(256, 64, 24);
-    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) Watch(handle, event);
+    for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_UNPLUGGED, VX_EVENT_RECONNECTED})
+        Watch(handle, event);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     ExpectFrames();
     EXPECT_EQ(Feature("ExposureTime"), 2000);
     EXPECT_EQ(SourceOf("Line1"), "FlashActive");
@@ -174,7 +176,7 @@ TEST_F(ThreadsSdkSensor, ChangesItsAreaUnderALivePicture)
     Open();
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     AddImage(1936, 1216);
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     const auto expect = [&](int result, std::array<int32_t, 4> area) {
         EXPECT_EQ(result, 0);
@@ -198,7 +200,7 @@ TEST_F(ThreadsSdkSensor, KeepsToTheCamerasOwnGrid)
     Plug("Width = 600 16 1208 4\nHeight = 200 4 602 2\nOffsetX = 8 8 1208 2\nOffsetY = 2 2 602 2\n"
          "BinningHorizontal = 3 1 4 1\n");
     Open();
-    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_ASK_HORIZONTAL), 3);
+    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_QUERY_HORIZONTAL), 3);
     ASSERT_EQ(vx_SetBinning(handle, 0), 0);
     EXPECT_EQ(AreaLimit(VX_AOI_GET_POSITION_MIN), std::pair(8, 2));
     EXPECT_EQ(AreaLimit(VX_AOI_GET_SIZE_MAX), std::pair(1200, 600));
@@ -219,7 +221,7 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
         ASSERT_EQ(vx_SetBinning(handle, 0), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
         ASSERT_EQ(vx_SetBinning(handle, oneDirection), 0);
-        EXPECT_EQ(vx_SetBinning(handle, VX_ASK), 3);
+        EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), 3);
         EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
         ASSERT_EQ(vx_SetBinning(handle, 0), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 68, 34, 268, 66), 0);
@@ -231,9 +233,9 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
     // The camera comes back with an exposure that is too long for the frame rate.
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(vx_SetFrameRate(handle, 40, nullptr), 0);
-    Watch(handle, VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RECONNECTED);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_EQ(std::tuple(Feature("AcquisitionFrameRate"), Feature("BinningVertical"), Feature("Height")),
               std::tuple(40, 2, 32));
 }
@@ -247,7 +249,7 @@ TEST_F(ThreadsSdkSensor, BinsByTheDirectionThatCanBeWritten)
         ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
         for (const int mode : {VX_HORIZONTAL_2 | VX_VERTICAL_2, 0}) {
             EXPECT_EQ(vx_SetBinning(handle, mode), 0) << camera;
-            EXPECT_EQ(vx_SetBinning(handle, VX_ASK), mode) << camera;
+            EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), mode) << camera;
         }
         EXPECT_NE(vx_SetBinning(handle, camera == 1 ? VX_HORIZONTAL_2 : VX_VERTICAL_2), 0);
         ASSERT_EQ(vx_ExitCamera(handle), 0);
@@ -275,7 +277,7 @@ TEST_F(ThreadsSdkSensor, LeavesToTheCameraWhatThatRegulates)
     Camera().Set("ExposureTime", 7000);
     EXPECT_EQ(Exposure(), 7);
     EXPECT_EQ(vx_SetBlCompensation(handle, 1, 255, 0), 0);
-    EXPECT_EQ(vx_SetBlCompensation(handle, VX_ASK, 0, 0), 0);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_QUERY, 0, 0), 0);
     EXPECT_EQ(Feature("BlackLevel"), 31.875);
 }
 
@@ -285,10 +287,10 @@ TEST_F(ThreadsSdkSensor, CorrectsColoursByTheCamerasMatrixAndFindsHotPixelsInThe
     Open();
     std::array<double, 9> matrix{}, expected;
     expected.fill(0.25);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 7,
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_SUPPORTED, nullptr) & 7,
               VX_COLOR_CORRECTION_3);
     ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_3, nullptr), 0);
-    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, matrix.data()), 0);
+    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_MATRIX, matrix.data()), 0);
     EXPECT_EQ(matrix, expected);
     EXPECT_EQ(Feature<std::string>("ColorCorrectionMode"), "Off"); // or it would be applied twice
 
@@ -344,8 +346,8 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
         uint32_t flash = 0;
         VxFlashTimes times{};
         EXPECT_EQ(Io(VX_IO_GET_FLASH_MODE, flash) | Io(VX_IO_GET_FLASH, times), 0);
-        return std::tuple(Area(), vx_SetBinning(handle, VX_ASK), MasterGain(),
-                          vx_SetColorMode(handle, VX_ASK), flash, +times.delay, +times.duration);
+        return std::tuple(Area(), vx_SetBinning(handle, VX_QUERY), MasterGain(),
+                          vx_SetColorMode(handle, VX_QUERY), flash, +times.delay, +times.duration);
     };
     const auto stored = look();
     for (const uint32_t load : {VX_PARAMETERS_LOAD_FILE, VX_PARAMETERS_LOAD_FROM_CAMERA}) {
@@ -376,7 +378,7 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     ASSERT_EQ(vx_SetTriggerDelay(handle, 100), 0);
     ASSERT_EQ(vx_SetGamma(handle, 160), 0);
     AddImage(256, 64);
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();
@@ -393,20 +395,20 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
         }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
-    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_QUERY), 0);
 }
 
 TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
 {
     Plug("TriggerActivation = RisingEdge\n");
     Open();
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), VX_TRIGGER_RISING);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED), VX_TRIGGER_RISING);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
     constexpr int others[] = {VX_TRIGGER_FALLING, VX_TRIGGER_SOFTWARE, VX_TRIGGER_RISING_SYNC,
                               VX_TRIGGER_WHILE_LOW, VX_TRIGGER_WHILE_HIGH | VX_TRIGGER_LIVE};
     for (const int mode : others) {
         EXPECT_EQ(vx_SetExternalTrigger(handle, mode), VX_NOT_SUPPORTED) << mode;
-        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_RISING);
     }
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 }
@@ -420,7 +422,7 @@ TEST_F(ThreadsSdkSensor, TakesNoTriggerThatCantReachTheCamera)
     for (uint32_t camera = 1; camera <= 3; camera++) {
         SCOPED_TRACE(camera);
         ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
-        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED), 0);
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
         AddImage(1448, 1086, 24);
         EXPECT_GT(Brightness(), 5);
@@ -534,7 +536,7 @@ TEST_F(ThreadsSdkSensor, MakesPlanarPicturesBehindAnyConverter)
     Plug("", 583);
     Open();
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
-    ASSERT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 0);
+    ASSERT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBORS), 0);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_RGB8_PLANAR), 0);
     AddImage(256, 64, 24);
     EXPECT_GT(Brightness(), 5);
@@ -546,7 +548,7 @@ TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
          "LineMode = fixed Output, Input\nLineSource = fixed ExposureActive, UserOutput2\n"
          "ExposureTime = fixed 3000 20 1000000 1\n");
     Open();
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED), 0);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
     uint32_t frames = 3;
@@ -561,7 +563,7 @@ TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
 {
     Plug("TimerDuration = 0 0 1000000 1\n");
     Open();
-    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_LOW | 0x10}), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_RUN_LOW | 0x10}), 0);
     ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, 2U), 0);
     ASSERT_EQ(Io(VX_IO_SET_PWM, VxPwm{250, 0.5}), 0);
     EXPECT_EQ(SourceOf("Line2"), "FlashActive");
@@ -644,7 +646,7 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetBlCompensation(handle, VX_KEEP, 50, 0), 0); // this old export skips what there is none of
-    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), 0);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_QUERY_OFFSET, 0, 0), 0);
     EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason
     EXPECT_NE(vx_SetBinning(handle, 3), 0);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);

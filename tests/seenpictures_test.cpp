@@ -20,7 +20,7 @@ protected:
         ASSERT_EQ(vx_AOI(handle, VX_AOI_GET, &area, sizeof area), 0);
         ASSERT_EQ(std::pair(area.width, area.height), std::pair(width, height));
         const VxRect part{area.x + partWidth, area.y + partHeight, partWidth, partHeight};
-        ASSERT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, part), 0);
+        ASSERT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, part), 0);
         const auto automatic = [this](int code, double value) {
             ASSERT_EQ(vx_SetAutoParameter(handle, code, &value, nullptr), 0);
         };
@@ -48,7 +48,9 @@ TEST_P(SeenPictures, AreWhatTheAutomaticExposureMeasures)
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     ASSERT_EQ(vx_AllocImageMem(handle, width, height, 8, &pixels, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
-    const auto second = [&](uint32_t percent) { return Set(vx_Exposure, VX_EXPOSURE_SET_SECOND, percent); };
+    const auto second = [&](uint32_t percent) {
+        return Set(vx_Exposure, VX_EXPOSURE_SET_DUAL_RATIO, percent);
+    };
     const auto feature = [&](uint32_t number, uint32_t value) {
         return Set(vx_DeviceFeature, number, value);
     };
@@ -58,7 +60,8 @@ TEST_P(SeenPictures, AreWhatTheAutomaticExposureMeasures)
         [&] { return second(50); },
         [&] { return second(100), feature(VX_FEATURE_SET_PARTIAL_READOUT, 1); },
         [&] {
-            return feature(VX_FEATURE_SET_PARTIAL_LINES, 16) | feature(VX_FEATURE_SET_SECOND_POSITION, 40);
+            return feature(VX_FEATURE_SET_PARTIAL_LINES, 16) |
+                   feature(VX_FEATURE_SET_PARTIAL_SECOND_POSITION, 40);
         },
     };
     constexpr uint32_t upDown = VX_MIRROR_UP_DOWN, leftRight = VX_MIRROR_LEFT_RIGHT;

@@ -40,7 +40,7 @@ TEST_F(SensorTypes, EachIdHasOneRowOpensAsItSaysAndTakesBackItsParameters)
         EXPECT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_GET_OFFSET_DEFAULT, &standard, sizeof standard), 0);
         EXPECT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_GET_OFFSET, &offset, sizeof offset), 0);
         EXPECT_EQ(standard, offset);
-        EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT, 0, 0), int(offset));
+        EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_QUERY_OFFSET_DEFAULT, 0, 0), int(offset));
         if (type->name.starts_with("IMX")) { EXPECT_EQ(offset, type->name == "IMX290" ? 2u : 4u); }
 
         const std::string file = folder + "/set.ini";

@@ -33,7 +33,7 @@ protected:
         ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
         double rate;
         ASSERT_EQ(vx_SetFrameRate(handle, 20, &rate), 0);
-        for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
+        for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_RECONNECTED}) Watch(handle, event);
     }
 
     template <class Value = uint32_t> int Tell(uint32_t command, std::type_identity_t<Value> value = {})
@@ -70,7 +70,7 @@ protected:
             ASSERT_EQ(Tell<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {1, next, 1, UINT32_MAX}), 0);
             ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0);
         }
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_START, 1), 0);
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_START_SET, 1), 0);
     }
     void Start()
     {
@@ -82,7 +82,7 @@ protected:
     {
         EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
         EXPECT_EQ(vx_ForceTrigger(handle), 0);
-        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         return {pixels, pixels + 2 * side * rows};
     }
     std::string Saved()
@@ -137,7 +137,7 @@ TEST_P(SequencedSensors, ShowEachSetAsIfItsValuesWereSet)
     };
     follow(ring.size());
     uint32_t percent = 40;
-    if (vx_EnableHdr(handle, 1) && vx_Exposure(handle, VX_EXPOSURE_SET_SECOND, &percent, sizeof percent))
+    if (vx_EnableHdr(handle, 1) && vx_Exposure(handle, VX_EXPOSURE_SET_DUAL_RATIO, &percent, sizeof percent))
         return;
     SCOPED_TRACE("with knee points, or a second exposure");
     for (Step &step : ring) step.exposure *= 4; // reaches the knee points
@@ -158,7 +158,7 @@ TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
     Configure(ring);
     uint32_t slowest, fastest;
     ASSERT_EQ(vx_GetPixelClockRange(handle, &slowest, &fastest), 0);
-    const int binning = vx_SetBinning(handle, VX_REDUCTION_ASK_SUPPORTED) & VX_VERTICAL_2;
+    const int binning = vx_SetBinning(handle, VX_REDUCTION_QUERY_SUPPORTED) & VX_VERTICAL_2;
     double rate;
     const std::function<int()> changes[] = {
         [&] { return vx_SetPixelClock(handle, slowest); },
@@ -233,7 +233,7 @@ TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnplugged
     follow(unplugged);
     ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
     vx_ForceTrigger(handle);
-    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_TRUE(Camera().GetSettings() == settings);
     ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0); // into set 9, which no path leads to
     follow(1000 - unplugged);
@@ -257,7 +257,7 @@ TEST_F(Sequencer, RefusesWhatItsModesDoNotAllow)
     ASSERT_EQ(trigger(VX_TRIGGER_OFF), 0);
     EXPECT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), VX_NOT_SUPPORTED);
     ASSERT_EQ(trigger(VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
-    EXPECT_EQ(Tell(VX_SEQUENCER_SET_START, 1), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Tell(VX_SEQUENCER_SET_START_SET, 1), VX_NOT_SUPPORTED);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     EXPECT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_CAPTURE_RUNNING);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
@@ -359,7 +359,7 @@ TEST_F(Sequencer, ReadsAndWritesItsFile)
     const auto gains = Ask<VxSequencerGains>(VX_SEQUENCER_GET_FEATURE_VALUE);
     EXPECT_EQ(std::tuple(gains.master, gains.red, gains.blue), std::tuple(40u, 10u, 30u));
     EXPECT_EQ(Tell(VX_SEQUENCER_GET_FEATURE_VALUE), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_ASK_DURATION, 0), 200);
+    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_QUERY_DURATION, 0), 200);
     EXPECT_NE(Saved().find(R"(
                 <Features>
                     <Gain>10 20 30 40 </Gain>

@@ -14,21 +14,21 @@ TEST_F(SettingRefusals, TellWhatCannotAct)
     uint32_t camera = 1, module = 2;
     ASSERT_EQ(vx_InitCamera(&camera, nullptr), 0);
     ASSERT_EQ(vx_InitCamera(&module, nullptr), 0);
-    const int offset = vx_SetBlCompensation(camera, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0);
+    const int offset = vx_SetBlCompensation(camera, VX_BLACK_LEVEL_QUERY_OFFSET, 0, 0);
     for (const int wrong : {300, -2})
         EXPECT_EQ(vx_SetBlCompensation(camera, 0, wrong, 0), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetBlCompensation(camera, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), offset);
+    EXPECT_EQ(vx_SetBlCompensation(camera, VX_BLACK_LEVEL_QUERY_OFFSET, 0, 0), offset);
 
     double value = 1;
     EXPECT_EQ(vx_Exposure(camera, VX_EXPOSURE_GET_LONG_RATE, &value, sizeof value), VX_NOT_SUPPORTED);
 
     double on = 1, balances = 0;
-    ASSERT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_BALANCE, &on, nullptr), 0);
+    ASSERT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_WHITE_BALANCE, &on, nullptr), 0);
     ASSERT_EQ(vx_SetBinning(camera, VX_VERTICAL_2), 0);
-    ASSERT_EQ(vx_SetAutoParameter(camera, VX_AUTO_GET_BALANCE, &balances, nullptr), 0);
+    ASSERT_EQ(vx_SetAutoParameter(camera, VX_AUTO_GET_WHITE_BALANCE, &balances, nullptr), 0);
     EXPECT_EQ(balances, 0);
     ASSERT_EQ(vx_SetColorMode(camera, VX_CM_UYVY_BAYER_PACKED), 0); // samples in place of colours
-    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_BALANCE, &on, nullptr),
+    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_WHITE_BALANCE, &on, nullptr),
               1000 + error::whiteBalanceColorMode);
 
     char *pixels = nullptr;
@@ -43,7 +43,7 @@ TEST_F(SettingRefusals, TellWhatCannotAct)
 
     EXPECT_EQ(vx_SetSaturation(module, 999, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(module, 100, 100), VX_NOT_SUPPORTED);
-    EXPECT_EQ(vx_SetSaturation(module, VX_SATURATION_ASK_U, 0), 100);
+    EXPECT_EQ(vx_SetSaturation(module, VX_SATURATION_QUERY_U, 0), 100);
 }
 
 // What a sensor lacks is refused, whichever call asks for it.
@@ -77,10 +77,10 @@ TEST_F(SettingRefusals, NobodyTakesWhatTheSensorLacks)
         return vx_SetHdrKneepoints(camera, &none, sizeof none);
     };
     const auto noise = [&](uint32_t on) {
-        return command(vx_DeviceFeature, VX_FEATURE_SET_NOISE_CORRECTION, on);
+        return command(vx_DeviceFeature, VX_FEATURE_SET_FPN_CORRECTION, on);
     };
     const auto temperature = command(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET, 5000U);
-    const auto measure = command(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{0, 0, 100, 100});
+    const auto measure = command(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{0, 0, 100, 100});
     const struct {
         int sensor;
         std::function<int(uint32_t camera)> call;
@@ -140,19 +140,19 @@ TEST_F(SettingRefusals, TheOldCallsTellWhatIsInForce)
     };
     for (int i = 0; i < 2; i++) {
         ASSERT_EQ(vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_BY_SENSOR, 0), 0);
-        EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_ASK, 0), VX_HOTPIXEL_BY_SENSOR);
+        EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_QUERY, 0), VX_HOTPIXEL_BY_SENSOR);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_BY_SENSOR);
         ASSERT_EQ(vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_OFF, 0), 0);
-        EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_ASK, 0), VX_HOTPIXEL_OFF);
+        EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_QUERY, 0), VX_HOTPIXEL_OFF);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_BY_SENSOR) << "as at opening";
         ASSERT_EQ(vx_HotPixel(e2v, VX_HOTPIXEL_NOT_BY_SENSOR, nullptr, 0), 0);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_OFF);
     }
 
-    const int mode = vx_SetBlCompensation(imx, VX_ASK, 0, 0);
+    const int mode = vx_SetBlCompensation(imx, VX_QUERY, 0, 0);
     ASSERT_EQ(vx_SetBlCompensation(imx, !mode, 9, 0), 0);
-    EXPECT_EQ(vx_SetBlCompensation(imx, VX_ASK, 0, 0), mode);
-    EXPECT_EQ(vx_SetBlCompensation(imx, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), 9);
+    EXPECT_EQ(vx_SetBlCompensation(imx, VX_QUERY, 0, 0), mode);
+    EXPECT_EQ(vx_SetBlCompensation(imx, VX_BLACK_LEVEL_QUERY_OFFSET, 0, 0), 9);
 
     // An old gamma waits for a mode that shows it.
     ASSERT_EQ(vx_SetColorMode(imx, VX_CM_SENSOR_RAW8) | vx_SetGamma(imx, 200), 0);

@@ -34,7 +34,7 @@ TEST_F(PictureSettings, ExposureTakesTheNearestPossibleTime)
     EXPECT_NEAR(time, 5, range.increment);
     EXPECT_EQ(Get<double>(vx_Exposure, VX_EXPOSURE_GET), time);
     double current = 0;
-    EXPECT_EQ(vx_SetExposureTime(handle, VX_ASK, &current), 0);
+    EXPECT_EQ(vx_SetExposureTime(handle, VX_QUERY, &current), 0);
     EXPECT_EQ(current, time);
     EXPECT_EQ(vx_SetExposureTime(handle, 0, &current), 0); // the longest
     EXPECT_NEAR(current, range.maximum, range.increment);
@@ -63,7 +63,7 @@ TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
     double slow = 0, fast = 0;
     EXPECT_EQ(vx_GetFrameTimeRange(handle, &slow, nullptr, nullptr), 0);
     EXPECT_EQ(Set(vx_PixelClock, VX_PIXEL_CLOCK_SET, clocks.back()), 0);
-    EXPECT_EQ(vx_SetPixelClock(handle, VX_ASK), 40);
+    EXPECT_EQ(vx_SetPixelClock(handle, VX_QUERY), 40);
     EXPECT_EQ(vx_GetFrameTimeRange(handle, &fast, nullptr, nullptr), 0);
     EXPECT_NEAR(slow / fast, 2, 1e-9);
     EXPECT_EQ(vx_SetPixelClock(handle, 41), VX_INVALID_PARAMETER);
@@ -73,7 +73,7 @@ TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
     EXPECT_NEAR(rate, 1 / fast, 1e-6);
     for (const double wish : {0.0, -5.0, std::nan("")})
         EXPECT_EQ(vx_SetFrameRate(handle, wish, &rate), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetFrameRate(handle, VX_FRAME_RATE_ASK_DEFAULT, &rate), 0);
+    EXPECT_EQ(vx_SetFrameRate(handle, VX_FRAME_RATE_QUERY_DEFAULT, &rate), 0);
     EXPECT_EQ(rate, 30);
 }
 
@@ -90,8 +90,8 @@ TEST_F(PictureSettings, OldCallsMoveTheAreaOrDoNothing)
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 100), 0);
     EXPECT_EQ(vx_SetImagePos(handle, 40, 20 | VX_POSITION_ABSOLUTE), 0);
     EXPECT_EQ(vx_SetImagePos(handle, 600, 0), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_X, 0), 0);
-    EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_Y, 0), VX_POSITION_ABSOLUTE);
+    EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_QUERY_ABSOLUTE_X, 0), 0);
+    EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_QUERY_ABSOLUTE_Y, 0), VX_POSITION_ABSOLUTE);
     uint32_t ranges[16] = {};
     EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_GRID, ranges, 32), 0);
     EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, ranges, 64), 0);
@@ -102,10 +102,10 @@ TEST_F(PictureSettings, OldCallsMoveTheAreaOrDoNothing)
 TEST_F(PictureSettings, GainsAreSetByIndexOrFactor)
 {
     EXPECT_EQ(vx_SetHardwareGain(handle, 50, VX_KEEP, 20, VX_KEEP), 0);
-    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK, 0, 0, 0), 50);
-    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK + VX_GAIN_GREEN, 0, 0, 0), 20);
-    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK + VX_GAIN_RED, 0, 0, 0),
-              vx_SetHardwareGain(handle, VX_GAIN_ASK_DEFAULT + VX_GAIN_RED, 0, 0, 0));
+    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_QUERY, 0, 0, 0), 50);
+    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_QUERY + VX_GAIN_GREEN, 0, 0, 0), 20);
+    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_QUERY + VX_GAIN_RED, 0, 0, 0),
+              vx_SetHardwareGain(handle, VX_GAIN_QUERY_DEFAULT + VX_GAIN_RED, 0, 0, 0));
     EXPECT_EQ(vx_SetHardwareGain(handle, 101, 0, 0, 0), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN, 100),
               400); // the most that the sensor amplifies
@@ -114,13 +114,13 @@ TEST_F(PictureSettings, GainsAreSetByIndexOrFactor)
     EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, 10000), -1);
     EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8010, 0), -1);
 
-    EXPECT_EQ(vx_SetGainBoost(handle, VX_GAIN_ASK_BOOST_SUPPORTED), 1);
+    EXPECT_EQ(vx_SetGainBoost(handle, VX_GAIN_QUERY_BOOST_SUPPORTED), 1);
     EXPECT_EQ(vx_SetGainBoost(handle, 1), 0);
-    EXPECT_EQ(vx_SetGainBoost(handle, VX_GAIN_ASK_BOOST), 1);
+    EXPECT_EQ(vx_SetGainBoost(handle, VX_GAIN_QUERY_BOOST), 1);
 
     EXPECT_EQ(Set<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_SET_MODE, 0), 0);
     EXPECT_EQ(Set<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_SET_OFFSET, 100), 0);
-    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), 100);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_QUERY_OFFSET, 0, 0), 100);
     EXPECT_EQ(Set<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_SET_OFFSET, 256), VX_INVALID_PARAMETER);
     EXPECT_EQ(Set<uint32_t>(vx_Blacklevel, 9, 0), VX_NOT_SUPPORTED);
 }
@@ -133,9 +133,9 @@ TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
     EXPECT_EQ(vx_SetBinning(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{50, 40, 160, 120}));
     EXPECT_EQ(Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE_MAX).x, 324); // of 376, from column 50 on
-    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_ASK_HORIZONTAL), 2);
+    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_QUERY_HORIZONTAL), 2);
     EXPECT_EQ(Set<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_SET, 13), 0);
-    EXPECT_EQ(vx_SetBinning(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{56, 0, 640, 480}));
 
     VxImageFormatList formats[3]{};
@@ -159,23 +159,23 @@ TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
 TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
 {
     const VxRect window{10, 20, 100, 50};
-    for (const uint32_t set : {VX_AOI_SET_BRIGHTNESS, VX_AOI_SET_WHITE_BALANCE}) {
+    for (const uint32_t set : {VX_AOI_SET_BRIGHTNESS_AREA, VX_AOI_SET_WHITE_BALANCE_AREA}) {
         EXPECT_EQ(Set(vx_AOI, set, window), 0);
         EXPECT_EQ(Get<VxRect>(vx_AOI, set + 1), window);
         EXPECT_EQ(Set(vx_AOI, set, VxRect{700, 0, 100, 50}), VX_INVALID_PARAMETER);
     }
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{8, 16, 320, 240}), 0);
-    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{8, 16, 320, 240}));
-    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{0, 0, 100, 50}),
+    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{8, 16, 320, 240}));
+    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{0, 0, 100, 50}),
               VX_INVALID_PARAMETER); // a place on the sensor, but outside the image
-    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{228, 206, 100, 50}), 0);
+    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{228, 206, 100, 50}), 0);
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, VxPair{12, 16}), 0);
-    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{12, 16, 320, 240}));
+    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{12, 16, 320, 240}));
 
     // VX_AOI_MOVE follows an object. The measured areas move along, and so stay on it.
-    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{32, 46, 100, 50}), 0);
+    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{32, 46, 100, 50}), 0);
     EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{20, 10}), 0);
-    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{40, 40, 100, 50}));
+    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{40, 40, 100, 50}));
 }
 
 // What a user sees: the picture itself follows the settings.
@@ -210,11 +210,11 @@ TEST_F(PictureSettings, ThePictureShowsThem)
 
     const uint8_t last = pixels[99 * width + 319];
     EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
-    EXPECT_EQ(vx_SetRopEffect(handle, VX_ASK), VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT);
+    EXPECT_EQ(vx_SetRopEffect(handle, VX_QUERY), VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_NEAR(pixels[0], last, 3);
 
-    EXPECT_EQ(vx_SetSensorTestImage(handle, VX_TEST_IMAGE_GREY, 512), 0);
+    EXPECT_EQ(vx_SetSensorTestImage(handle, VX_TEST_IMAGE_GRAY, 512), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_NEAR(pixels[0], 128, 1);
 }
@@ -316,7 +316,7 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
     EXPECT_EQ(modes(), 0u);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_RISING);
     EXPECT_EQ(modes(), 7u);
 
     // A line that a readout mode uses can't carry the flash any longer.
@@ -341,13 +341,13 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
 
 TEST_F(Imx250Settings, AFixedFrameChangesOnlyOnDemandOrWhenTheReadoutIsLonger)
 {
-    const auto rate = [&](double wish = VX_ASK) {
+    const auto rate = [&](double wish = VX_QUERY) {
         EXPECT_EQ(vx_SetFrameRate(handle, wish, &wish), 0);
         return wish;
     };
     const auto height = [&](int lines) { EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{0, 0, 640, lines}), 0); };
     height(100);
-    EXPECT_EQ(Set<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_FIXED_FRAME, 1), 0);
+    EXPECT_EQ(Set<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_FRAME_LENGTH_FIXED, 1), 0);
     EXPECT_NEAR(rate(100), 100, 0.1);
     height(400);
     EXPECT_NEAR(rate(), 100, 0.1);
@@ -357,7 +357,7 @@ TEST_F(Imx250Settings, AFixedFrameChangesOnlyOnDemandOrWhenTheReadoutIsLonger)
     EXPECT_NEAR(rate(), 1 / shortest, 1e-6);
     EXPECT_NEAR(rate(10), 10, 0.01);
     height(400);
-    EXPECT_EQ(Set<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_FIXED_FRAME, 0), 0);
+    EXPECT_EQ(Set<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_FRAME_LENGTH_FIXED, 0), 0);
     EXPECT_NEAR(rate(), 10, 0.01);
     height(100);
     EXPECT_GT(rate(), 20);
@@ -410,7 +410,7 @@ TEST_F(ThreadsPictureSettings, ChangeWhileFramesArrive)
         EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{4 * i + 4, 2 * i + 2}), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, 20 + i), 0);
         EXPECT_EQ(vx_SetExposureTime(handle, time, &time), 0);
-        EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);
     }
     done = true;
     reader.join();

@@ -106,7 +106,7 @@ TEST_F(Short, ALongerRingFailsIfLivePicturesCannotGoOn)
     int32_t id = 0;
     ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 32, &memory, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     for (const auto what : {Shortage::Threads, Shortage::Memory})
         for (int nth = 1, struck = true; struck; nth++) {
             ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
@@ -116,10 +116,10 @@ TEST_F(Short, ALongerRingFailsIfLivePicturesCannotGoOn)
                 code = vx_AddSeqBuf(handle, id);
                 struck = shortage.HasStruck();
             }
-            EXPECT_TRUE(code || vx_CaptureVideo(handle, VX_ASK)) << what << ", the " << nth << "th";
-            uint32_t frame = VX_EVENT_FRAME;
+            EXPECT_TRUE(code || vx_CaptureVideo(handle, VX_QUERY)) << what << ", the " << nth << "th";
+            uint32_t frame = VX_EVENT_IMAGE_READY;
             vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
-            EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0)
+            EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0)
                 << what << ", the " << nth << "th"; // they go on again
             ASSERT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
         }
@@ -150,7 +150,7 @@ TEST_F(Short, ACameraComesBack)
                 struck = shortage.HasStruck();
             }
             EXPECT_TRUE(camera->GetSettings() == before) << what << ", the " << nth << "th";
-            EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << what << ", the " << nth << "th";
+            EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1) << what << ", the " << nth << "th";
         }
     EXPECT_GE(tries, 5);
 }

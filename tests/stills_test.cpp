@@ -66,7 +66,7 @@ struct Bench : SensorBench<PatientCamera, Ear> {
     }
     void Search()
     {
-        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // a step from the sharp place
+        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_POSITION, 72), 0); // a step from the sharp place
         base.Command(Group::Focus, VX_FOCUS_START_ONCE, {});
         between.heard.clear();
     }
@@ -82,15 +82,15 @@ TEST(StillModules, SpeakAsTheirLinksWant)
                              60, 2, 0, 0, 0x37, 0x23, 0, 0xEA, 18,   0,  0, 0, 0}));
     EXPECT_EQ(first.Tell(Group::Zoom, VX_ZOOM_SET, 20.0), 0);
     EXPECT_EQ(first.between.heard, (std::vector<Bytes>{{10, 0, 2, 0, 4, 0x61, 0, 0, 0, 0}}));
-    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 130), error::invalidParameter);
+    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_POSITION, 130), error::invalidParameter);
     EXPECT_TRUE(first.between.heard.empty());
-    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 1), 0);
+    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_POSITION, 1), 0);
     EXPECT_TRUE(first.Heard({10, 0, 2, 0, 128, 0x43, 0, 0, 0, 0}));
 
     EXPECT_EQ(second.Tell(Group::Zoom, VX_ZOOM_SET, 16.1), error::invalidParameter);
     EXPECT_EQ(second.Tell(Group::Zoom, VX_ZOOM_SET, 1.46), 0);
     EXPECT_TRUE(second.Heard({6, 2, 0, 1, 55, 0x61}));
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 60), 0);
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_POSITION, 60), 0);
     for (const int move : {0x40 | 63, 0x40 | 56, 0xC0 | 60})
         EXPECT_TRUE(second.Heard({6, 2, 0, 1, uint8_t(move), 0x43}));
     EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 31), 0);
@@ -156,10 +156,10 @@ TEST(StillModules, AFailedSearchLeavesTheLensToTheNextChange)
         if (std::exchange(simulation::Driver::failAt, 0)) break;
         EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_STATE), VX_FOCUS_GIVEN_UP);
         EXPECT_EQ(bench.Tell(Group::Sharpness, VX_LEVEL_SET, at % 2), 0);
-        EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_PLACE), 72);
+        EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_POSITION), 72);
         EXPECT_EQ(bench.simulated->Look().blur, 2);
     }
-    EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_PLACE), 80);
+    EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_POSITION), 80);
 }
 
 TEST(StillModules, TheMcb1172RenewsItsFacesUnlessTheyAreHeld)
@@ -300,7 +300,7 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
     EXPECT_EQ(int(list.formats[0].width), Either(288, 4192));
     EXPECT_EQ(int(list.formats[0].capture_modes), Either(0x13, 0x10));
     EXPECT_EQ(Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE_STEP).x, 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED), VX_TRIGGER_SOFTWARE);
 
     EXPECT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), wrongMode);
     ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, wide), 0);
@@ -312,7 +312,7 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), wrongMode);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), // which would end the trigger
               Either(wrongMode, CodeFor(error::notSupportedByCamera)));
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_QUERY), VX_TRIGGER_SOFTWARE);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
 }
 
@@ -354,12 +354,12 @@ TEST_P(BothModules, NoTriggerBringsAFrameWithoutAStill)
 {
     OpenSmall();
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    Watch(handle, VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_IMAGE_READY);
     Take();
-    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     CLibrary::Instance().GetDevice(static_cast<int>(handle))->capture.FreezeVideo(VX_DONT_WAIT);
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
-    EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 300), VX_TIMED_OUT);
+    EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY, 300), VX_TIMED_OUT);
 }
 
 TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
@@ -369,18 +369,18 @@ TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
     const double found = Exposure();
     EXPECT_NEAR(found, 5, 1.5);
     EXPECT_EQ(Set(vx_Exposure, VX_EXPOSURE_SET, 1.0), Either(0, -1));
-    ASSERT_EQ(Auto(VX_AUTO_SET_COMPENSATION, -2), 0);
-    EXPECT_EQ(Auto(VX_AUTO_SET_BACKLIGHT, 1), CodeFor(error::incompatibleSetting));
+    ASSERT_EQ(Auto(VX_AUTO_SET_EXPOSURE_COMPENSATION, -2), 0);
+    EXPECT_EQ(Auto(VX_AUTO_SET_BACKLIGHT_COMPENSATION, 1), CodeFor(error::incompatibleSetting));
     Take(2);
     ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
     EXPECT_NEAR(Exposure(), found / 2, found / 8);
 
     EXPECT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ENABLE), Either(0, CodeFor(error::accessDenied)));
-    EXPECT_EQ(Auto(VX_AUTO_SET_BY_FACES, 1),
+    EXPECT_EQ(Auto(VX_AUTO_SET_FACE_METERING, 1),
               CodeFor(Either(error::incompatibleSetting, error::notSupportedByCamera)));
     EXPECT_EQ(Auto(VX_AUTO_SET_GAIN_METERING, 16), Either(VX_INVALID_PARAMETER, 0));
-    EXPECT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 128, 0), VX_INVALID_PARAMETER);
-    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 100, -100), 0);
+    EXPECT_EQ(Auto(VX_AUTO_SET_WHITE_BALANCE_OFFSETS, 128, 0), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Auto(VX_AUTO_SET_WHITE_BALANCE_OFFSETS, 100, -100), 0);
     Take();
     EXPECT_GT(MeanOf(2), 1.5 * MeanOf(0));
 }
@@ -415,20 +415,20 @@ TEST_P(BothModules, ParameterSetsKeepAll)
 {
     OpenSmall();
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-    for (const auto &[code, value] : {std::pair<int, double>(VX_AUTO_SET_COMPENSATION, 0.4),
-                                      {VX_AUTO_SET_SENSOR_BALANCE, 16},
+    for (const auto &[code, value] : {std::pair<int, double>(VX_AUTO_SET_EXPOSURE_COMPENSATION, 0.4),
+                                      {VX_AUTO_SET_SENSOR_WHITE_BALANCE, 16},
                                       {VX_AUTO_SET_EXPOSURE_METERING, 2},
                                       {VX_AUTO_SET_SENSOR_MODE, 4},
                                       {VX_AUTO_SET_SENSOR_GAIN, 0}}) {
         ASSERT_EQ(Auto(code, value), 0);
     }
-    EXPECT_EQ(Ask(VX_AUTO_GET_SENSOR_BALANCE), 16);
+    EXPECT_EQ(Ask(VX_AUTO_GET_SENSOR_WHITE_BALANCE), 16);
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 1.7), 0);
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 33), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 33), 0);
     ASSERT_EQ(Set(vx_FaceDetection, VX_FACE_SET_ANGLE, 270), 0);
     ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ENABLE), 0);
     ASSERT_EQ(sensorId == mcb ? Set(vx_ScenePreset, VX_SCENE_SET, 64)
-                              : Set(vx_DeviceFeature, VX_FEATURE_SET_NOISE_MODE, 1),
+                              : Set(vx_DeviceFeature, VX_FEATURE_SET_NOISE_REDUCTION, 1),
               0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), 0);
@@ -451,15 +451,15 @@ TEST_F(ThreadsFcbMa130, ASearchEndsAtTheSharpPlaceWhateverComesBetween)
 {
     Open();
     Watch(handle, VX_EVENT_FOCUS_ENDED);
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 1), 0);
     ASSERT_EQ(Do(vx_Focus, VX_FOCUS_START_ONCE), 0);
     for (const double zoom : {2, 3, 1}) EXPECT_EQ(Set(vx_Zoom, VX_ZOOM_SET, zoom), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 80);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 80);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_MOVE, 63), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 120);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_POSITION), 120);
     EXPECT_STREQ((Get<std::array<char, 16>>(vx_DeviceFeature, VX_FEATURE_GET_MODULE_TIME).data()),
                  "20130621-140509");
 
@@ -474,13 +474,13 @@ INSTANTIATE_TEST_SUITE_P(, ThreadsModules, testing::Values(mcb, fcb), testing::P
 TEST_P(ThreadsModules, SearchFacesAndLivePictureSurviveUnplugging)
 {
     OpenSmall("Picture=flat:90\nUnplug=2\n");
-    Watch(handle, VX_EVENT_REMOVED);
+    Watch(handle, VX_EVENT_UNPLUGGED);
     ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ENABLE), 0);
-    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, 1), 0);
     ASSERT_EQ(Do(vx_Focus, Either(VX_FOCUS_START_CONTINUOUS, VX_FOCUS_START_ONCE)), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     Set(vx_FaceDetection, VX_FACE_GET_COUNT, 0);
-    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
     const int result = Set(vx_Zoom, VX_ZOOM_SET, 2.0);
     EXPECT_TRUE(result == VX_NO_CAMERA || result == 0)
         << result; // it may be back; nothing waits for a report

@@ -415,7 +415,7 @@ TEST_F(T3Camera, KeepsItsHotPixelsAndItsCalibrationApart)
 {
     Open("Sensor=386\nHotPixels=1500\n", VX_CM_MONO8, 8);
     std::vector<uint16_t> list(1 + 2 * 503);
-    ASSERT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_ASK_COUNT, nullptr), 502);
+    ASSERT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_QUERY_COUNT, nullptr), 502);
     ASSERT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_GET, list.data()), 0);
     EXPECT_LT(*std::max_element(list.begin() + 1, list.end()), 640);
     EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 0);

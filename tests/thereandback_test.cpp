@@ -155,7 +155,7 @@ protected:
 
 TEST_P(ThereAndBack, LeavesNoTrace)
 {
-    const int colorMode = vx_SetColorMode(handle, VX_ASK);
+    const int colorMode = vx_SetColorMode(handle, VX_QUERY);
     const sensor::Setup before = Now();
     const auto shot = Shot();
     for (int round = 0; round < 30 && !HasFailure(); round++) {

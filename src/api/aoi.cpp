@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-static_assert(sizeof(VxAoiTurn) == 112);
+static_assert(sizeof(VxAlternatingArea) == 112);
 
 namespace {
 
@@ -317,13 +317,13 @@ sensor::Turns TurnsOf(CDevice &camera)
     return turns;
 }
 
-sensor::Turn &Chosen(sensor::Turns &turns, const VxAoiTurn &record)
+sensor::Turn &Chosen(sensor::Turns &turns, const VxAlternatingArea &record)
 {
     Require(std::has_single_bit(record.area) && (record.area & turns.all));
     return turns.areas[std::countr_zero(record.area)];
 }
 
-void GetTurn(CDevice &camera, VxAoiTurn &record)
+void GetTurn(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::Turns turns = TurnsOf(camera);
     const sensor::Turn &turn = Chosen(turns, record);
@@ -331,7 +331,7 @@ void GetTurn(CDevice &camera, VxAoiTurn &record)
               turn.detached, {},          turn.placed, {}};
 }
 
-void SetTurn(CDevice &camera, VxAoiTurn &record)
+void SetTurn(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::Turns turns = TurnsOf(camera);
     Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
@@ -385,15 +385,15 @@ constexpr Command commands[] = {
     Row<GetSensorArea>(VX_AOI_GET_ON_SENSOR),
     Row<Move>(VX_AOI_MOVE),
     Row<CanMove>(VX_AOI_HAS_MOVE),
-    Row<SetMeasuring<Measuring::Brightness>>(VX_AOI_SET_BRIGHTNESS),
-    Row<GetMeasuring<Measuring::Brightness>>(VX_AOI_GET_BRIGHTNESS),
-    Row<SetMeasuring<Measuring::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE),
-    Row<GetMeasuring<Measuring::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE),
-    Row<GetPossibleTurns>(VX_AOI_GET_TURNS_SUPPORTED),
-    Row<SetTurn>(VX_AOI_SET_TURN),
-    Row<GetTurn>(VX_AOI_GET_TURN),
-    Row<SetTurns>(VX_AOI_SET_TURNS),
-    Row<GetTurns>(VX_AOI_GET_TURNS),
+    Row<SetMeasuring<Measuring::Brightness>>(VX_AOI_SET_BRIGHTNESS_AREA),
+    Row<GetMeasuring<Measuring::Brightness>>(VX_AOI_GET_BRIGHTNESS_AREA),
+    Row<SetMeasuring<Measuring::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE_AREA),
+    Row<GetMeasuring<Measuring::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE_AREA),
+    Row<GetPossibleTurns>(VX_AOI_GET_ALTERNATING_SUPPORTED),
+    Row<SetTurn>(VX_AOI_SET_ALTERNATING_AREA),
+    Row<GetTurn>(VX_AOI_GET_ALTERNATING_AREA),
+    Row<SetTurns>(VX_AOI_SET_ALTERNATING_MASK),
+    Row<GetTurns>(VX_AOI_GET_ALTERNATING_MASK),
     Row<GetOldForms>(VX_AOI_GET_OLD_FORMS),
     Row<SetList>(VX_AOI_SET_LIST),
     Row<SetGrid>(VX_AOI_SET_GRID),
@@ -443,15 +443,15 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         const ModeWord current = (camera.Sensor().*reduction.get)();
         const sensor::Reductions supported = camera.Sensor().GetSupportedReductions();
         switch (mode) {
-        case VX_ASK:
+        case VX_QUERY:
             return Value(static_cast<int>(current.bits));
-        case VX_REDUCTION_ASK_SUPPORTED:
+        case VX_REDUCTION_QUERY_SUPPORTED:
             return Value(supported.onlyByFormats ? 0 : static_cast<int>(supported.*reduction.modes));
-        case VX_REDUCTION_ASK_KIND:
+        case VX_REDUCTION_QUERY_KIND:
             return Value(static_cast<int>(supported.*reduction.kind));
-        case VX_REDUCTION_ASK_HORIZONTAL:
+        case VX_REDUCTION_QUERY_HORIZONTAL:
             return Value(current.FactorX());
-        case VX_REDUCTION_ASK_VERTICAL:
+        case VX_REDUCTION_QUERY_VERTICAL:
             return Value(current.FactorY());
         }
         Require(!IsListActive(camera) || ReadsStripes(camera), error::notSupported);
@@ -474,10 +474,10 @@ int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         for (const uint32_t *value : {x, y, width, height}) CheckPointer(value);
-        constexpr uint32_t first = VX_AREA_SET_BRIGHTNESS;
+        constexpr uint32_t first = VX_AREA_SET_BRIGHTNESS_AREA;
         constexpr uint32_t sameAs[] = {
-            VX_AOI_SET_BRIGHTNESS,    VX_AOI_GET_BRIGHTNESS,   VX_AOI_SET, VX_AOI_GET,
-            VX_AOI_SET_WHITE_BALANCE, VX_AOI_GET_WHITE_BALANCE};
+            VX_AOI_SET_BRIGHTNESS_AREA,    VX_AOI_GET_BRIGHTNESS_AREA,   VX_AOI_SET, VX_AOI_GET,
+            VX_AOI_SET_WHITE_BALANCE_AREA, VX_AOI_GET_WHITE_BALANCE_AREA};
         Require(type >= first && type - first < std::size(sameAs));
         VxRect area{static_cast<int32_t>(*x), static_cast<int32_t>(*y), static_cast<int32_t>(*width),
                     static_cast<int32_t>(*height)};
@@ -500,8 +500,8 @@ int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const auto tell = [](bool absolute) { return Value(absolute ? VX_POSITION_ABSOLUTE : 0); };
-        if (x == VX_POSITION_ASK_ABSOLUTE_X) return tell(PlacesAtAoi(camera).x);
-        if (x == VX_POSITION_ASK_ABSOLUTE_Y) return tell(PlacesAtAoi(camera).y);
+        if (x == VX_POSITION_QUERY_ABSOLUTE_X) return tell(PlacesAtAoi(camera).x);
+        if (x == VX_POSITION_QUERY_ABSOLUTE_Y) return tell(PlacesAtAoi(camera).y);
         VxPair position{x, y};
         Run(camera, VX_AOI_SET_POSITION, &position, sizeof position);
         return {};
@@ -514,7 +514,7 @@ int vx_SetSubSampling(uint32_t handle, int32_t mode) { return Reduce(__func__, s
 int vx_SetRopEffect(uint32_t handle, uint32_t effects)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (effects == VX_ASK) return Value(static_cast<int>(camera.Sensor().GetMirror()));
+        if (effects == VX_QUERY) return Value(static_cast<int>(camera.Sensor().GetMirror()));
         Require(!effects || !IsListActive(camera) || ReadsStripes(camera), error::notSupported);
         Awake(camera).SetMirror(effects);
         return {};

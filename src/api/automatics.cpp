@@ -14,7 +14,7 @@ void SwitchAutoExposure(CDevice &camera, bool on)
 void CheckWhiteBalance(CDevice &camera)
 {
     const CSensorBase &sensor = camera.Sensor();
-    const bool shownGrey = camera.display.GetMode() & (VX_DISPLAY_GREY | VX_DISPLAY_RAW);
+    const bool shownGrey = camera.display.GetMode() & (VX_DISPLAY_GRAY | VX_DISPLAY_RAW);
     Require(autocontrol::HasColors(camera.capture.GetColorMode()) && !shownGrey,
             error::whiteBalanceColorMode);
     Require(!sensor.GetBinning().bits ||
@@ -87,8 +87,8 @@ using R = const Request &;
 
 // ---- Brightness. The sensor's own automatics get the settings, too.
 
-constexpr uint32_t ownGain = VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_BOTH;
-constexpr uint32_t ownExposure = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_BOTH;
+constexpr uint32_t ownGain = VX_AUTO_SENSOR_SUPPORTS_GAIN | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN;
+constexpr uint32_t ownExposure = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN;
 
 // What the library's automatics regulate by, the sensor's own, or both, and the functions that need it.
 struct Limit {
@@ -105,11 +105,11 @@ struct Limit {
         if (IsInSensor(r)) r.sensor.GetAutomatics()->Set(own, value);
     }
 };
-constexpr uint32_t anyLight = VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN;
-constexpr Limit reference{Own::Reference, VX_AUTO_SENSOR_CAN_REFERENCE, anyLight},
-    speed{Own::Speed, VX_AUTO_SENSOR_CAN_SPEED, anyLight},
-    highestGain{Own::HighestGain, ownGain, VX_AUTO_CAN_GAIN},
-    longestExposure{Own::LongestExposure, ownExposure, VX_AUTO_CAN_EXPOSURE};
+constexpr uint32_t anyLight = VX_AUTO_SUPPORTS_EXPOSURE | VX_AUTO_SUPPORTS_GAIN;
+constexpr Limit reference{Own::Reference, VX_AUTO_SENSOR_SUPPORTS_REFERENCE, anyLight},
+    speed{Own::Speed, VX_AUTO_SENSOR_SUPPORTS_SPEED, anyLight},
+    highestGain{Own::HighestGain, ownGain, VX_AUTO_SUPPORTS_GAIN},
+    longestExposure{Own::LongestExposure, ownExposure, VX_AUTO_SUPPORTS_EXPOSURE};
 
 // While the sensor's own automatics run, the library's don't count.
 R With(const Limit &limit, R r)
@@ -288,10 +288,11 @@ void SetBalanceSkip(R r)
 
 void SwitchWhiteBalance(R r)
 {
-    Require(r.automatics.Supported() & VX_AUTO_CAN_WHITE_BALANCE, error::notSupported);
+    Require(r.automatics.Supported() & VX_AUTO_SUPPORTS_WHITE_BALANCE, error::notSupported);
     const double wish = r.first.Number();
     if (wish > 0) CheckWhiteBalance(r.camera);
-    const bool on = wish == double{VX_BALANCE_BY_GAINS} || wish == double{VX_BALANCE_BY_TEMPERATURE};
+    const bool on =
+        wish == double{VX_WHITE_BALANCE_BY_GAINS} || wish == double{VX_WHITE_BALANCE_BY_TEMPERATURE};
     const auto type = on ? static_cast<CAutoWBCtrl::Type>(r.first.Whole()) : r.now.balance.type;
     if (on && r.now.balances && type == r.now.balance.type) return;
     r.automatics.ChangeWhiteBalance([=](Settings &next) {
@@ -323,9 +324,9 @@ R With(uint32_t function, R r)
     Require(r.automatics.SupportedBySensor() & function, error::notSupportedByCamera);
     return r;
 }
-R WithBacklight(R r) { return With(VX_AUTO_SENSOR_CAN_BACKLIGHT, r); }
-R WithCompensation(R r) { return With(VX_AUTO_SENSOR_CAN_COMPENSATION, r); }
-R WithFaces(R r) { return With(VX_AUTO_SENSOR_CAN_FACES, r); }
+R WithBacklight(R r) { return With(VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION, r); }
+R WithCompensation(R r) { return With(VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION, r); }
+R WithFaces(R r) { return With(VX_AUTO_SENSOR_SUPPORTS_FACE_METERING, r); }
 R WithModes(R r)
 {
     Require(r.module && r.module->offers.automaticModes, error::notSupportedByCamera);
@@ -377,60 +378,60 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_SKIP,              [](R r) { r.Tell(Own::Interval, r.now.brightnessSkip[r.triggered]); }},
     {VX_AUTO_GET_SKIP_RANGE,        GetSkipRange},
 
-    {VX_AUTO_SET_BALANCE,                  SwitchWhiteBalance},
-    {VX_AUTO_GET_BALANCE,                  [](R r) { r.Tell(r.now.balances); }},
-    {VX_AUTO_SET_BALANCE_OFFSETS,          SetOffsets},
-    {VX_AUTO_GET_BALANCE_OFFSETS,          GetOffsets},
-    {VX_AUTO_SET_BALANCE_GAINS,            SetGainRange},
-    {VX_AUTO_GET_BALANCE_GAINS,            [](R r) { r.TellEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
-    {VX_AUTO_SET_BALANCE_SPEED,            [](R r) { Set(r, &Balance::speed, SpeedOf(r)); }},
-    {VX_AUTO_GET_BALANCE_SPEED,            [](R r) { r.Tell(r.now.balance.speed); }},
-    {VX_AUTO_SET_BALANCE_ONCE,             [](R r) { Set(r, &Balance::once, r.first.IsOn()); }},
-    {VX_AUTO_GET_BALANCE_ONCE,             [](R r) { r.Tell(r.now.balance.once); }},
-    {VX_AUTO_SET_BALANCE_HYSTERESIS,       [](R r) { Set(r, &Balance::hysteresis, HysteresisOf(r)); }},
-    {VX_AUTO_GET_BALANCE_HYSTERESIS,       [](R r) { r.Tell(r.now.balance.hysteresis); }},
-    {VX_AUTO_GET_BALANCE_HYSTERESIS_RANGE, [](R r) { r.TellRange(0, mostHysteresis); }},
-    {VX_AUTO_SET_BALANCE_SKIP,             SetBalanceSkip},
-    {VX_AUTO_GET_BALANCE_SKIP,             [](R r) { r.Tell(r.now.balanceSkip[r.triggered]); }},
-    {VX_AUTO_GET_BALANCE_SKIP_RANGE,       [](R r) { r.TellRange(0, mostSkip); }},
+    {VX_AUTO_SET_WHITE_BALANCE,                  SwitchWhiteBalance},
+    {VX_AUTO_GET_WHITE_BALANCE,                  [](R r) { r.Tell(r.now.balances); }},
+    {VX_AUTO_SET_WHITE_BALANCE_OFFSETS,          SetOffsets},
+    {VX_AUTO_GET_WHITE_BALANCE_OFFSETS,          GetOffsets},
+    {VX_AUTO_SET_WHITE_BALANCE_GAINS,            SetGainRange},
+    {VX_AUTO_GET_WHITE_BALANCE_GAINS,            [](R r) { r.TellEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
+    {VX_AUTO_SET_WHITE_BALANCE_SPEED,            [](R r) { Set(r, &Balance::speed, SpeedOf(r)); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SPEED,            [](R r) { r.Tell(r.now.balance.speed); }},
+    {VX_AUTO_SET_WHITE_BALANCE_ONCE,             [](R r) { Set(r, &Balance::once, r.first.IsOn()); }},
+    {VX_AUTO_GET_WHITE_BALANCE_ONCE,             [](R r) { r.Tell(r.now.balance.once); }},
+    {VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS,       [](R r) { Set(r, &Balance::hysteresis, HysteresisOf(r)); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS,       [](R r) { r.Tell(r.now.balance.hysteresis); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](R r) { r.TellRange(0, mostHysteresis); }},
+    {VX_AUTO_SET_WHITE_BALANCE_SKIP,             SetBalanceSkip},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP,             [](R r) { r.Tell(r.now.balanceSkip[r.triggered]); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](R r) { r.TellRange(0, mostSkip); }},
 
-    {VX_AUTO_SET_SENSOR_GAIN,       SwitchInSensor<Automatics::autoGain>},
-    {VX_AUTO_GET_SENSOR_GAIN,       RunsInSensor<ownGain>},
-    {VX_AUTO_SET_SENSOR_EXPOSURE,   SwitchInSensor<Automatics::autoExposure>},
-    {VX_AUTO_GET_SENSOR_EXPOSURE,   RunsInSensor<ownExposure>},
-    {VX_AUTO_SET_SENSOR_BOTH,       SwitchInSensor<Automatics::autoBoth>},
-    {VX_AUTO_GET_SENSOR_BOTH,       RunsInSensor<Automatics::autoBoth>},
-    {VX_AUTO_SET_SENSOR_FRAME_RATE, SwitchInSensor<Automatics::autoFrameRate>},
-    {VX_AUTO_GET_SENSOR_FRAME_RATE, RunsInSensor<Automatics::autoFrameRate>},
+    {VX_AUTO_SET_SENSOR_GAIN,              SwitchInSensor<Automatics::autoGain>},
+    {VX_AUTO_GET_SENSOR_GAIN,              RunsInSensor<ownGain>},
+    {VX_AUTO_SET_SENSOR_EXPOSURE,          SwitchInSensor<Automatics::autoExposure>},
+    {VX_AUTO_GET_SENSOR_EXPOSURE,          RunsInSensor<ownExposure>},
+    {VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, SwitchInSensor<Automatics::autoBoth>},
+    {VX_AUTO_GET_SENSOR_EXPOSURE_AND_GAIN, RunsInSensor<Automatics::autoBoth>},
+    {VX_AUTO_SET_SENSOR_FRAME_RATE,        SwitchInSensor<Automatics::autoFrameRate>},
+    {VX_AUTO_GET_SENSOR_FRAME_RATE,        RunsInSensor<Automatics::autoFrameRate>},
 
-    {VX_AUTO_SET_SENSOR_BALANCE,          SwitchModuleBalance},
-    {VX_AUTO_GET_SENSOR_BALANCE,          [](R r) { r.Tell(r.module && ModuleNow(r).balancesItself ? ModuleNow(r).lamp : 0); }},
-    {VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
-    {VX_AUTO_GET_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
-    {VX_AUTO_GET_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
+    {VX_AUTO_SET_SENSOR_WHITE_BALANCE,          SwitchModuleBalance},
+    {VX_AUTO_GET_SENSOR_WHITE_BALANCE,          [](R r) { r.Tell(r.module && ModuleNow(r).balancesItself ? ModuleNow(r).lamp : 0); }},
+    {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
+    {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
+    {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
 
-    {VX_AUTO_SET_EXPOSURE_METERING, SetMetering<0>},
-    {VX_AUTO_SET_GAIN_METERING,     SetMetering<1>},
-    {VX_AUTO_GET_EXPOSURE_METERING, [](R r) { r.Tell(ModuleNow(r).metering[0]); }},
-    {VX_AUTO_GET_GAIN_METERING,     [](R r) { r.Tell(ModuleNow(r).metering[1]); }},
-    {VX_AUTO_SET_BACKLIGHT,         [](R r) { Set(r, &Module::backlight, std::abs(WithBacklight(r).first.Number()) > 0.9); }},
-    {VX_AUTO_GET_BACKLIGHT,         [](R r) { WithBacklight(r).Tell(ModuleNow(r).backlight); }},
-    {VX_AUTO_GET_BACKLIGHT_RANGE,   [](R r) { WithBacklight(r).TellRange(0, 1); }},
-    {VX_AUTO_GET_BACKLIGHT_STEP,    [](R r) { WithBacklight(r).Tell(1); }},
-    {VX_AUTO_GET_BACKLIGHT_DEFAULT, [](R r) { WithBacklight(r).Tell(0); }},
+    {VX_AUTO_SET_EXPOSURE_METERING,              SetMetering<0>},
+    {VX_AUTO_SET_GAIN_METERING,                  SetMetering<1>},
+    {VX_AUTO_GET_EXPOSURE_METERING,              [](R r) { r.Tell(ModuleNow(r).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING,                  [](R r) { r.Tell(ModuleNow(r).metering[1]); }},
+    {VX_AUTO_SET_BACKLIGHT_COMPENSATION,         [](R r) { Set(r, &Module::backlight, std::abs(WithBacklight(r).first.Number()) > 0.9); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION,         [](R r) { WithBacklight(r).Tell(ModuleNow(r).backlight); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_RANGE,   [](R r) { WithBacklight(r).TellRange(0, 1); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_STEP,    [](R r) { WithBacklight(r).Tell(1); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_DEFAULT, [](R r) { WithBacklight(r).Tell(0); }},
 
-    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT, [](R r) { r.Tell(Standard(r).metering[0]); }},
-    {VX_AUTO_GET_GAIN_METERING_DEFAULT,     [](R r) { r.Tell(Standard(r).metering[1]); }},
-    {VX_AUTO_SET_COMPENSATION,              [](R r) { Set(r, &Module::compensation, WithCompensation(r).first.Number()); }},
-    {VX_AUTO_GET_COMPENSATION,              [](R r) { WithCompensation(r).Tell(ModuleNow(r).compensation); }},
-    {VX_AUTO_GET_COMPENSATION_RANGE,        [](R r) { WithCompensation(r).TellRange(-Module::mostCompensation, Module::mostCompensation); }},
-    {VX_AUTO_GET_COMPENSATION_STEP,         [](R r) { WithCompensation(r).Tell(1 / 3.0); }},
-    {VX_AUTO_GET_COMPENSATION_DEFAULT,      [](R r) { WithCompensation(r).Tell(0); }},
-    {VX_AUTO_SET_BY_FACES,                  SetByFaces},
-    {VX_AUTO_GET_BY_FACES,                  [](R r) { WithFaces(r).Tell(ModuleNow(r).faces.leadsExposure); }},
-    {VX_AUTO_SET_SENSOR_MODE,               [](R r) { Set(r, &Module::automaticMode, WithModes(r).first.Unsigned()); }},
-    {VX_AUTO_GET_SENSOR_MODE,               [](R r) { WithModes(r).Tell(ModuleNow(r).automaticMode); }},
-    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,       [](R r) { WithModes(r).Tell(Standard(r).automaticMode); }},
+    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT,     [](R r) { r.Tell(Standard(r).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING_DEFAULT,         [](R r) { r.Tell(Standard(r).metering[1]); }},
+    {VX_AUTO_SET_EXPOSURE_COMPENSATION,         [](R r) { Set(r, &Module::compensation, WithCompensation(r).first.Number()); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION,         [](R r) { WithCompensation(r).Tell(ModuleNow(r).compensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).TellRange(-Module::mostCompensation, Module::mostCompensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](R r) { WithCompensation(r).Tell(1 / 3.0); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](R r) { WithCompensation(r).Tell(0); }},
+    {VX_AUTO_SET_FACE_METERING,                 SetByFaces},
+    {VX_AUTO_GET_FACE_METERING,                 [](R r) { WithFaces(r).Tell(ModuleNow(r).faces.leadsExposure); }},
+    {VX_AUTO_SET_SENSOR_MODE,                   [](R r) { Set(r, &Module::automaticMode, WithModes(r).first.Unsigned()); }},
+    {VX_AUTO_GET_SENSOR_MODE,                   [](R r) { WithModes(r).Tell(ModuleNow(r).automaticMode); }},
+    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,           [](R r) { WithModes(r).Tell(Standard(r).automaticMode); }},
 };
 // clang-format on
 
@@ -460,7 +461,7 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
             const auto &status = automatics.GetBrightness();
             all.brightness = status.measured;
             all.brightness_error = status.error;
-            all.brightness_regulator = status.byExposure ? VX_AUTO_CAN_EXPOSURE : VX_AUTO_CAN_GAIN;
+            all.brightness_regulator = status.byExposure ? VX_AUTO_SUPPORTS_EXPOSURE : VX_AUTO_SUPPORTS_GAIN;
             all.brightness_state = static_cast<uint32_t>(status.state);
         }
         for (size_t i = 0; const auto &channel : automatics.GetWhiteBalance().GetChannels())

@@ -20,12 +20,12 @@ void GetTypes(CDevice &camera, uint32_t &types)
 {
     types = 0;
     CheckColors(camera);
-    types = VX_BALANCE_BY_GAINS | VX_BALANCE_BY_TEMPERATURE;
+    types = VX_WHITE_BALANCE_BY_GAINS | VX_WHITE_BALANCE_BY_TEMPERATURE;
 }
 
 void SetType(CDevice &camera, uint32_t type)
 {
-    Require(type <= VX_BALANCE_BY_TEMPERATURE);
+    Require(type <= VX_WHITE_BALANCE_BY_TEMPERATURE);
     camera.automatics.ChangeWhiteBalance([=](Settings &next) {
         next.balance.type = static_cast<CAutoWBCtrl::Type>(type);
         next.balances &= type != CAutoWBCtrl::none;
@@ -37,7 +37,7 @@ void SwitchBalance(CDevice &camera, uint32_t mode)
     Require(mode <= VX_AUTO_ONCE);
     if (mode != VX_AUTO_OFF) {
         CheckWhiteBalance(camera);
-        Require(camera.automatics.Supported() & VX_AUTO_CAN_WHITE_BALANCE, error::notSupportedByCamera);
+        Require(camera.automatics.Supported() & VX_AUTO_SUPPORTS_WHITE_BALANCE, error::notSupportedByCamera);
     }
     camera.automatics.ChangeWhiteBalance([=](Settings &next) {
         next.balances = mode != VX_AUTO_OFF;
@@ -50,9 +50,9 @@ void GetRgbModels(CDevice &camera, uint32_t &word)
     const uint32_t type = word;
     if (!camera.Sensor().Chip().IsColor()) word = 0;
     CheckColors(camera);
-    Require(type <= VX_BALANCE_BY_TEMPERATURE);
+    Require(type <= VX_WHITE_BALANCE_BY_TEMPERATURE);
     Require(type != CAutoWBCtrl::none, error::notSupported);
-    word = type == VX_BALANCE_BY_TEMPERATURE ? ColorTemperature::rgbModels : 0;
+    word = type == VX_WHITE_BALANCE_BY_TEMPERATURE ? ColorTemperature::rgbModels : 0;
 }
 
 uint32_t GetRgbModel(CDevice &camera)
@@ -70,24 +70,24 @@ void SetRgbModel(CDevice &camera, uint32_t model)
 
 // Commands that monochrome cameras refuse whatever their record is.
 constexpr Command ofColorCameras[] = {
-    Row(VX_AUTO_BALANCE_GET_TYPE, [](CDevice &camera) -> uint32_t { return Now(camera).balance.type; }),
-    Row<SetType>(VX_AUTO_BALANCE_SET_TYPE),
-    Row(VX_AUTO_BALANCE_GET_MODE, [](CDevice &camera) -> uint32_t { return Now(camera).balances; }),
-    Row<SwitchBalance>(VX_AUTO_BALANCE_SET_MODE),
-    Row<GetRgbModel>(VX_AUTO_BALANCE_GET_RGB_MODEL),
-    Row<SetRgbModel>(VX_AUTO_BALANCE_SET_RGB_MODEL),
+    Row(VX_AUTO_WHITE_BALANCE_GET_TYPE, [](CDevice &camera) -> uint32_t { return Now(camera).balance.type; }),
+    Row<SetType>(VX_AUTO_WHITE_BALANCE_SET_TYPE),
+    Row(VX_AUTO_WHITE_BALANCE_GET_MODE, [](CDevice &camera) -> uint32_t { return Now(camera).balances; }),
+    Row<SwitchBalance>(VX_AUTO_WHITE_BALANCE_SET_MODE),
+    Row<GetRgbModel>(VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL),
+    Row<SetRgbModel>(VX_AUTO_WHITE_BALANCE_SET_RGB_MODEL),
 };
 
 // ---- Peak white
 
 uint32_t HasPeakWhite(CDevice &camera)
 {
-    return !(camera.automatics.RunningInSensor() & VX_AUTO_SENSOR_CAN_EXPOSURE);
+    return !(camera.automatics.RunningInSensor() & VX_AUTO_SENSOR_SUPPORTS_EXPOSURE);
 }
 
 constexpr Command words[] = {
-    Row<GetTypes>(VX_AUTO_BALANCE_GET_TYPE_SUPPORTED),
-    Row<GetRgbModels>(VX_AUTO_BALANCE_GET_RGB_MODEL_SUPPORTED),
+    Row<GetTypes>(VX_AUTO_WHITE_BALANCE_GET_TYPE_SUPPORTED),
+    Row<GetRgbModels>(VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL_SUPPORTED),
     Row<HasPeakWhite>(VX_AUTO_HAS_PEAK),
     Row(VX_AUTO_PEAK_SET_MODE,
         [](CDevice &camera, uint32_t mode) { camera.automatics.SwitchPeakWhite(mode); }),

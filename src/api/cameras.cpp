@@ -76,7 +76,7 @@ int vx_ExitBoard(uint32_t handle) { return vx_ExitCamera(handle); }
 int vx_EnableAutoExit(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(camera.autoExit);
+        if (mode == VX_QUERY) return Value(camera.autoExit);
         camera.autoExit = mode == 1;
         return {};
     });
@@ -86,7 +86,7 @@ int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         Require(index == VX_STATUS_STANDBY, error::notSupported);
-        if (value == VX_ASK) return Value(camera.Sensor().IsStandby());
+        if (value == VX_QUERY) return Value(camera.Sensor().IsStandby());
         Require(value <= 1);
         camera.SetCameraStandby(value == 1);
         return {};

@@ -34,12 +34,12 @@ using Engine = CCaptureEngine;
 constexpr Command configurations[] = {
     Row<SetBacklogLimit>(VX_CAPTURE_SET_BACKLOG),
     Row<GetBacklogLimit>(VX_CAPTURE_GET_BACKLOG),
-    Row<SetRoom<&Engine::Room::targetMiB>>(VX_CAPTURE_SET_MEMORY),
-    Row<GetRoom<&Engine::GetRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY),
-    Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY_DEFAULT),
-    Row<SetRoom<&Engine::Room::images>>(VX_CAPTURE_SET_FRAMES),
-    Row<GetRoom<&Engine::GetRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES),
-    Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES_DEFAULT),
+    Row<SetRoom<&Engine::Room::targetMiB>>(VX_CAPTURE_SET_BUFFER_MEMORY),
+    Row<GetRoom<&Engine::GetRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_BUFFER_MEMORY),
+    Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_BUFFER_MEMORY_DEFAULT),
+    Row<SetRoom<&Engine::Room::images>>(VX_CAPTURE_SET_BUFFER_COUNT),
+    Row<GetRoom<&Engine::GetRoom, &Engine::Room::images>>(VX_CAPTURE_GET_BUFFER_COUNT),
+    Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::images>>(VX_CAPTURE_GET_BUFFER_COUNT_DEFAULT),
 };
 
 constexpr Command statusCommands[] = {
@@ -67,7 +67,7 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
 int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (wait == VX_ASK) return Value(camera.capture.IsLiveRunning());
+        if (wait == VX_QUERY) return Value(camera.capture.IsLiveRunning());
         camera.WakeFor(CCaptureEngine::Wish::Live, wait);
         camera.capture.CaptureVideo(wait);
         return {};

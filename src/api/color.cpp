@@ -53,32 +53,32 @@ Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t 
 {
     const bool unavailable = correction.GetSupported() == 0;
     switch (question) {
-    case VX_ASK:
+    case VX_QUERY:
         return Value(unavailable ? VX_COLOR_CORRECTION_UNAVAILABLE : static_cast<int>(correction.GetMode()));
-    case VX_COLOR_CORRECTION_ASK_SUPPORTED:
+    case VX_COLOR_CORRECTION_QUERY_SUPPORTED:
         return Value(static_cast<int>(correction.GetSupported()));
-    case VX_COLOR_CORRECTION_ASK_DEFAULT:
+    case VX_COLOR_CORRECTION_QUERY_DEFAULT:
         return Value(VX_COLOR_CORRECTION_OFF);
     }
     Require(!unavailable, error::notSupported);
     CheckPointer(data);
     switch (question) {
-    case VX_COLOR_CORRECTION_ASK_FACTOR:
+    case VX_COLOR_CORRECTION_QUERY_FACTOR:
         *data = correction.GetFactor();
         return {};
-    case VX_COLOR_CORRECTION_ASK_FACTOR_MIN:
+    case VX_COLOR_CORRECTION_QUERY_FACTOR_MIN:
         *data = 0;
         return {};
-    case VX_COLOR_CORRECTION_ASK_FACTOR_MAX:
+    case VX_COLOR_CORRECTION_QUERY_FACTOR_MAX:
         *data = 1;
         return {};
-    case VX_COLOR_CORRECTION_ASK_FACTOR_DEFAULT:
+    case VX_COLOR_CORRECTION_QUERY_FACTOR_DEFAULT:
         *data = 1;
         return {};
-    case VX_COLOR_CORRECTION_ASK_MATRIX:
+    case VX_COLOR_CORRECTION_QUERY_MATRIX:
         std::ranges::copy(correction.Current(), data);
         return {};
-    case VX_COLOR_CORRECTION_ASK_MATRIX_OF_MODE:
+    case VX_COLOR_CORRECTION_QUERY_MATRIX_OF_MODE:
         Require(*data >= 0 && *data < 256);
         std::ranges::copy(correction.MatrixOf(static_cast<uint32_t>(*data)), data);
         return {};
@@ -100,7 +100,7 @@ int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
 int vx_SetColorMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(static_cast<int>(camera.capture.GetColorMode()));
+        if (mode == VX_QUERY) return Value(static_cast<int>(camera.capture.GetColorMode()));
         camera.colors.SetMode(WithoutFlag(mode));
         return {};
     });
@@ -130,9 +130,9 @@ int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current,
 int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
+        if (mode == VX_QUERY) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
         Awake(camera);
-        Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBOURS);
+        Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBORS);
         camera.colors.SetBayerConversion(mode);
         return {};
     });
@@ -141,7 +141,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode >= VX_ASK) return AskColorCorrection(camera.colors.Correction(), mode, data);
+        if (mode >= VX_QUERY) return AskColorCorrection(camera.colors.Correction(), mode, data);
         Awake(camera);
         camera.colors.SetCorrection(mode, data);
         return {};
@@ -153,8 +153,8 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const renderer::ColorCorrection &correction = camera.colors.Correction();
         const auto percent = [](double factor) { return Value(static_cast<int>(factor * 100 + 0.5)); };
-        if (u == VX_SATURATION_ASK_U) return percent(correction.GetSaturationU());
-        if (v == VX_SATURATION_ASK_V) return percent(correction.GetSaturationV());
+        if (u == VX_SATURATION_QUERY_U) return percent(correction.GetSaturationU());
+        if (v == VX_SATURATION_QUERY_V) return percent(correction.GetSaturationV());
         Require(std::min(u, v) >= 0 && std::max(u, v) <= 200);
         Require(camera.Sensor().Chip().Kind().softwareTones, error::notSupportedByCamera);
         camera.colors.SetSaturation(u / 100.0, v / 100.0);
@@ -174,7 +174,7 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint8_t strength = camera.engine.GetSettings().edgeStrength;
-        if (mode == VX_ASK) return Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
+        if (mode == VX_QUERY) return Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
         Require(mode < std::size(edgeModes));
         camera.engine.SetEdgeStrength(edgeModes[mode]);
         return {};

@@ -40,7 +40,7 @@ void SetCurve(CDevice &camera, const VxCurve &record)
 
 constexpr Command lutCommands[] = {
     Row<SwitchCurve>(VX_LUT_SET_ENABLED),
-    Row<SetPlace>(VX_LUT_SET_PLACE),
+    Row<SetPlace>(VX_LUT_SET_LOCATION),
     Row(VX_LUT_GET_STATE, [](CDevice &camera) { return camera.colors.Curve().GetPlan().state; }),
     Row(VX_LUT_GET_SUPPORTED, [](CDevice &camera) { return camera.colors.Curve().GetPlan().support; }),
     Row<SetCurve>(VX_LUT_SET_CURVE),
@@ -87,7 +87,7 @@ void CopyOut(const auto &channels, const Arrays &arrays)
 
 Curve CurveOf(uint32_t mode, const Arrays &arrays)
 {
-    if (const uint32_t presets = (mode & VX_CAMERA_LUT_PRESETS) / VX_CAMERA_LUT_PRESET) {
+    if (const uint32_t presets = (mode & VX_CAMERA_LUT_PRESET_MASK) / VX_CAMERA_LUT_PRESET) {
         const Curve curve = Curve::Preset(std::countr_zero(presets));
         if (AreGiven(arrays)) CopyOut(curve.ToRecord().values, arrays);
         return curve;
@@ -122,10 +122,10 @@ int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 int vx_SetGamma(uint32_t handle, int32_t gamma)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (gamma == VX_ASK) return Value(HasGamma(camera) ? GetGamma(camera) : -1);
+        if (gamma == VX_QUERY) return Value(HasGamma(camera) ? GetGamma(camera) : -1);
         Require(HasGamma(camera), error::notSupported);
         CurveWishes next = Wishes(camera);
-        next.place = VX_LUT_PLACE_OLD;
+        next.place = VX_LUT_LOCATION_OLD;
         next.gamma = gamma == -1 ? 1 : gamma / 100.0;
         camera.colors.SetCurve(next);
         return {};
@@ -136,8 +136,8 @@ int vx_SetHardwareGamma(uint32_t handle, uint32_t mode)
 {
     using sensor::Prop;
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(camera.Sensor().Chip().Is(Prop::HardwareGamma));
-        if (mode == VX_GAMMA_ASK_HARDWARE_SUPPORTED)
+        if (mode == VX_QUERY) return Value(camera.Sensor().Chip().Is(Prop::HardwareGamma));
+        if (mode == VX_GAMMA_QUERY_HARDWARE_SUPPORTED)
             return Value(camera.Sensor().Chip().Has(Prop::HardwareGamma));
         Awake(camera).Set(Prop::HardwareGamma, mode != 0);
         return {};
@@ -151,7 +151,7 @@ int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red,
                     camera.colors.GetCurveFacts().TableKind() != CurveFacts::Table::None,
                 error::notSupported);
         CurveWishes next = Wishes(camera);
-        next.place = VX_LUT_PLACE_OLD;
+        next.place = VX_LUT_LOCATION_OLD;
         next.on = mode & VX_CAMERA_LUT_ON;
         next.forced = mode & VX_CAMERA_LUT_FORCED;
         if (mode & VX_CAMERA_LUT_NEW_CURVE)

@@ -7,7 +7,7 @@ using namespace api;
 int vx_SetDisplayMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(static_cast<int>(camera.display.GetMode()));
+        if (mode == VX_QUERY) return Value(static_cast<int>(camera.display.GetMode()));
         camera.SetDisplayMode(static_cast<uint32_t>(mode));
         if (camera.display.GetGlView()) CloseCamerasBeforeOpenGl();
         return {};
@@ -18,7 +18,7 @@ int vx_SetRenderMode(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const CDisplay::Settings now = camera.display.GetSettings();
-        if (mode == VX_ASK) return Value(static_cast<int>(now.renderMode));
+        if (mode == VX_QUERY) return Value(static_cast<int>(now.renderMode));
         camera.display.Apply({mode, now.x, now.y});
         return {};
     });
@@ -28,8 +28,8 @@ int vx_SetDisplayPos(uint32_t handle, int32_t x, int32_t y)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const CDisplay::Settings now = camera.display.GetSettings();
-        if (x == VX_DISPLAY_ASK_X) return Value(now.x);
-        if (x == VX_DISPLAY_ASK_Y) return Value(now.y);
+        if (x == VX_DISPLAY_QUERY_X) return Value(now.x);
+        if (x == VX_DISPLAY_QUERY_Y) return Value(now.y);
         camera.display.Apply({now.renderMode, x, y});
         return {};
     });

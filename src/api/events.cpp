@@ -147,7 +147,7 @@ int vx_DisableEvent(uint32_t handle, uint32_t id)
 
 int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
 {
-    if (kind == VX_MESSAGE_ANY_CAME || kind == VX_MESSAGE_ANY_WENT)
+    if (kind == VX_MESSAGE_ANY_PLUGGED_IN || kind == VX_MESSAGE_ANY_UNPLUGGED)
         return CallLibrary([=] { CCameraList::Instance().EnableMessage(kind, WindowOf(window)); });
     return Call(__func__, handle, [=](CDevice &camera) {
         if (kind == VX_MESSAGE_NOTICE && !camera.events.IsEventEnabled(VX_EVENT_NOTICE))

@@ -43,7 +43,7 @@ uint32_t GetCapabilities(CDevice &camera)
     return (CanExpose(camera) ? VX_EXPOSURE_SETTABLE : 0) |
            (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
            (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
-           (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
+           (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_DUAL : 0);
 }
 
 // The result, if wanted, is the exposure that is in force then, also after a failure.
@@ -137,10 +137,10 @@ constexpr Command commands[] = {
     Row<Whole<LongExposures>>(VX_EXPOSURE_GET_LONG_RANGE),
     Row<GetLongMode>(VX_EXPOSURE_GET_LONG_MODE),
     Row<SetLongMode>(VX_EXPOSURE_SET_LONG_MODE),
-    Row<GetStandardSecond>(VX_EXPOSURE_GET_SECOND_DEFAULT),
-    Row<GetSecondRange>(VX_EXPOSURE_GET_SECOND_RANGE),
-    Row<GetSecond>(VX_EXPOSURE_GET_SECOND),
-    Row<SetSecond>(VX_EXPOSURE_SET_SECOND),
+    Row<GetStandardSecond>(VX_EXPOSURE_GET_DUAL_RATIO_DEFAULT),
+    Row<GetSecondRange>(VX_EXPOSURE_GET_DUAL_RATIO_RANGE),
+    Row<GetSecond>(VX_EXPOSURE_GET_DUAL_RATIO),
+    Row<SetSecond>(VX_EXPOSURE_SET_DUAL_RATIO),
     Row<GetLongRate>(VX_EXPOSURE_GET_LONG_RATE),
     Row<SetLongRate>(VX_EXPOSURE_SET_LONG_RATE),
 };
@@ -159,7 +159,8 @@ int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t siz
 int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        constexpr double first = VX_ASK, last = VX_EXPOSURE_ASK_FINE_STEP, automatic = VX_AUTO_SET_EXPOSURE;
+        constexpr double first = VX_QUERY, last = VX_EXPOSURE_QUERY_FINE_STEP,
+                         automatic = VX_AUTO_SET_EXPOSURE;
         if (value == automatic) {
             SwitchAutoExposure(camera, true);
             if (exposure) *exposure = camera.Sensor().GetExposure();

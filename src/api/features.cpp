@@ -24,8 +24,8 @@ constexpr Command cameraFeatures[] = {
     Row(VX_FEATURE_GET_RAW_CURVE,
         [](CDevice &camera) -> uint32_t { return camera.colors.Curve().GetSettings().rawToo; }),
     Row<SetRawCurve>(VX_FEATURE_SET_RAW_CURVE),
-    Row<GetFullRange>(VX_FEATURE_GET_FULL_RANGE_BALANCE),
-    Row<SetFullRange>(VX_FEATURE_SET_FULL_RANGE_BALANCE),
+    Row<GetFullRange>(VX_FEATURE_GET_FULL_RANGE_WHITE_BALANCE),
+    Row<SetFullRange>(VX_FEATURE_SET_FULL_RANGE_WHITE_BALANCE),
 };
 
 using Switch = const ImageMemorySwitch &;
@@ -65,7 +65,7 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
         const auto run = [=, &camera] { Pass(camera, sensor::Group::Feature, command, parameter, size); };
         // Partial readout and exposure windows may take an I/O line as their input.
         const bool partial = command == VX_FEATURE_SET_PARTIAL_READOUT;
-        if (!partial && command != VX_FEATURE_SET_WINDOW_MODE) return run();
+        if (!partial && command != VX_FEATURE_SET_EXPOSURE_WINDOW_MODE) return run();
         const bool on = parameter && size == sizeof(uint32_t) && *static_cast<uint32_t *>(parameter) != 0;
         Require(!on || !partial || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {

@@ -65,7 +65,7 @@ void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
 
 constexpr Command commands[] = {
     Row<CountFormats>(VX_IMAGE_FORMAT_GET_COUNT), Row<CopyList>(VX_IMAGE_FORMAT_GET_LIST),
-    Row<SetFormat>(VX_IMAGE_FORMAT_SET),          Row<TakesAnyArea>(VX_IMAGE_FORMAT_HAS_ANY_AREA),
+    Row<SetFormat>(VX_IMAGE_FORMAT_SET),          Row<TakesAnyArea>(VX_IMAGE_FORMAT_HAS_ARBITRARY_AREA),
     Row<GetFormat>(VX_IMAGE_FORMAT_GET),
 };
 

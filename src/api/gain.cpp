@@ -100,7 +100,7 @@ constexpr Command blackLevel[] = {
 int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        constexpr int current = VX_GAIN_ASK, standard = VX_GAIN_ASK_DEFAULT,
+        constexpr int current = VX_GAIN_QUERY, standard = VX_GAIN_QUERY_DEFAULT,
                       automaticMaster = VX_AUTO_SET_GAIN;
         if (master >= current && master <= current + VX_GAIN_BLUE)
             return Value(camera.Sensor().GetHardwareGains().*channels[master - current]);
@@ -117,7 +117,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         const bool watched = camera.GetBoardType() == devicedriver::interface::multicast;
         for (size_t channel = 0; channel < std::size(wishes); channel++)
             Require(wishes[channel] <= 0 || watched || HasGain(sensor.Chip(), channel), error::notSupported);
-        Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_CAN_GAIN,
+        Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_SUPPORTS_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();
         for (size_t channel = 0; channel < std::size(wishes); channel++)
@@ -144,8 +144,8 @@ int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value)
 int vx_SetGainBoost(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_GAIN_ASK_BOOST) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
-        if (mode == VX_GAIN_ASK_BOOST_SUPPORTED) return Value(camera.Sensor().Chip().HasGainBoost());
+        if (mode == VX_GAIN_QUERY_BOOST) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
+        if (mode == VX_GAIN_QUERY_BOOST_SUPPORTED) return Value(camera.Sensor().Chip().HasGainBoost());
         Awake(camera).Set(Prop::GainBoost, mode);
         return {};
     });
@@ -166,19 +166,19 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         const CSensorBase &sensor = camera.Sensor();
         const BlackLevelKinds &kinds = KindsOf(camera);
         switch (mode) {
-        case VX_ASK:
+        case VX_QUERY:
             return Value(sensor.IsAutomaticBlackLevel());
-        case VX_BLACK_LEVEL_ASK_OFFSET:
+        case VX_BLACK_LEVEL_QUERY_OFFSET:
             return Value(sensor.GetBlackLevel());
-        case VX_BLACK_LEVEL_ASK_MODE_DEFAULT:
+        case VX_BLACK_LEVEL_QUERY_MODE_DEFAULT:
             return Value(static_cast<int>(StandardMode(camera)));
-        case VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT:
+        case VX_BLACK_LEVEL_QUERY_OFFSET_DEFAULT:
             return Value(static_cast<int>(StandardOffset(camera)));
-        case VX_BLACK_LEVEL_ASK_SUPPORTED:
+        case VX_BLACK_LEVEL_QUERY_SUPPORTED:
             return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
-        // A sensor with a single mode keeps it, and VX_ASK tells it; others may refuse one at present.
+        // A sensor with a single mode keeps it, and VX_QUERY tells it; others may refuse one at present.
         const bool keeps = mode == VX_KEEP || !sensor.Chip().Kind().blackLevelKinds.switches;
         SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
                       static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));

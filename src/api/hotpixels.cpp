@@ -193,9 +193,9 @@ void GetRoom(CDevice &camera, uint32_t &room)
 // All but the setting of a list, for vx_SetBadPixelCorrectionTable and vx_SetBadPixelEEPROMList.
 template <Source source> Answer ReadTable(CDevice &camera, uint32_t mode, uint16_t *record)
 {
-    Require(mode == VX_BAD_PIXELS_ASK_COUNT || (mode == VX_BAD_PIXELS_GET && record));
+    Require(mode == VX_BAD_PIXELS_QUERY_COUNT || (mode == VX_BAD_PIXELS_GET && record));
     const std::optional<List> list = source(camera);
-    if (mode == VX_BAD_PIXELS_ASK_COUNT) return Value(list ? static_cast<int>(list->size()) : -1);
+    if (mode == VX_BAD_PIXELS_QUERY_COUNT) return Value(list ? static_cast<int>(list->size()) : -1);
     CopyOut(Existing(list), record);
     return {};
 }
@@ -270,8 +270,8 @@ constexpr Command commands[] = {
         [](CDevice &camera, Bytes list) { SetUserList(camera, ListIn(camera, list)); }),
     ByName<Save, char>(VX_HOTPIXEL_SAVE_USER_LIST),
     ByName<Load, char>(VX_HOTPIXEL_LOAD_USER_LIST),
-    ByName<Save, char16_t>(VX_HOTPIXEL_SAVE_USER_LIST_WIDE),
-    ByName<Load, char16_t>(VX_HOTPIXEL_LOAD_USER_LIST_WIDE),
+    ByName<Save, char16_t>(VX_HOTPIXEL_SAVE_USER_LIST_UTF16_NAME),
+    ByName<Load, char16_t>(VX_HOTPIXEL_LOAD_USER_LIST_UTF16_NAME),
 
     Row<CheckList<FactoryList>>(VX_HOTPIXEL_CHECK_FACTORY_LIST),
     Row<GetCount<FactoryList>>(VX_HOTPIXEL_GET_FACTORY_COUNT),
@@ -321,9 +321,9 @@ int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const Settings &now = camera.hotPixels.GetSettings();
-        if (mode == VX_ASK) return Value(static_cast<int>(GetChosenMode(camera)));
-        if (mode == VX_BAD_PIXELS_ASK_THRESHOLD) return Value(static_cast<int>(now.threshold));
-        if (mode == VX_BAD_PIXELS_ASK_RESERVED) return Value(0);
+        if (mode == VX_QUERY) return Value(static_cast<int>(GetChosenMode(camera)));
+        if (mode == VX_BAD_PIXELS_QUERY_THRESHOLD) return Value(static_cast<int>(now.threshold));
+        if (mode == VX_BAD_PIXELS_QUERY_RESERVED) return Value(0);
         RefuseModule(camera);
         SetMode(camera, mode, threshold);
         return {};

@@ -99,13 +99,13 @@ int vx_WriteRevisionInfo(uint32_t handle, const VxRevisionInfo *info)
 int vx_SetCameraID(uint32_t handle, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (id != VX_ASK) {
+        if (id != VX_QUERY) {
             Require(id >= 1 && id <= 254);
             Awake(camera);
             cameraId.Write(camera, static_cast<uint8_t>(id));
         }
         CodeOf([&] { camera.ReadIdentity(); });
-        return id == VX_ASK ? Value(camera.GetStatus().cameraId) : Answer();
+        return id == VX_QUERY ? Value(camera.GetStatus().cameraId) : Answer();
     });
 }
 

@@ -196,7 +196,7 @@ constexpr Command commands[] = {
     Row<SetOutputs>(VX_IO_SET_OUTPUTS),
     Row<GetLevels<Packet::Lines>>(VX_IO_GET_LEVELS),
     Row<GetLevels<Packet::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
-    Row<GetLevels<Packet::FurtherInputs>>(VX_IO_GET_FURTHER_LEVELS),
+    Row<GetLevels<Packet::FurtherInputs>>(VX_IO_GET_EXTRA_LEVELS),
     Row<SetLevels>(VX_IO_SET_LEVELS),
     Row<GetLine>(VX_IO_GET_LINE),
     Row<SetLine>(VX_IO_SET_LINE),
@@ -249,13 +249,13 @@ int vx_SetIO(uint32_t handle, uint32_t levels)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         switch (levels) {
-        case VX_ASK:
+        case VX_QUERY:
             return Tell(camera.lines.ReadLevels());
-        case VX_IO_ASK_FIXED_LEVELS:
+        case VX_IO_QUERY_FIXED_LEVELS:
             return Tell(camera.lines.ReadLevels(Packet::TriggerAndFlash));
-        case VX_IO_ASK_FURTHER_LEVELS:
+        case VX_IO_QUERY_EXTRA_LEVELS:
             return Tell(camera.lines.ReadLevels(Packet::FurtherInputs));
-        case VX_IO_ASK_LINES:
+        case VX_IO_QUERY_LINES:
             return Tell(camera.lines.Facts().all);
         }
         SetLevels(camera, levels);
@@ -267,11 +267,11 @@ int vx_SetIOMask(uint32_t handle, uint32_t outputs)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         switch (outputs) {
-        case VX_ASK:
+        case VX_QUERY:
             return Tell(GetOutputs(camera));
-        case VX_IO_ASK_INPUTS_SUPPORTED:
+        case VX_IO_QUERY_INPUTS_SUPPORTED:
             return Tell(camera.lines.Facts().inputs);
-        case VX_IO_ASK_OUTPUTS_SUPPORTED:
+        case VX_IO_QUERY_OUTPUTS_SUPPORTED:
             return Tell(camera.lines.Facts().outputs);
         }
         SetOutputs(camera, outputs);
@@ -282,7 +282,7 @@ int vx_SetIOMask(uint32_t handle, uint32_t outputs)
 int vx_SetLED(uint32_t handle, uint32_t state)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (state == VX_ASK) return Value(camera.lines.ReadPlainLed());
+        if (state == VX_QUERY) return Value(camera.lines.ReadPlainLed());
         Require(static_cast<int32_t>(state) <= VX_LED_TOGGLE);
         camera.lines.SetPlainLed(state);
         return {};
@@ -295,19 +295,19 @@ int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration)
         const FlashOutput &flash = camera.capture.flash;
         const uint32_t least = flash.LeastDelay(), most = camera.capture.Facts().longestFlash;
         switch (static_cast<int32_t>(delay)) {
-        case VX_FLASH_ASK_DELAY:
+        case VX_FLASH_QUERY_DELAY:
             return Value(flash.GetTimes().delay);
-        case VX_FLASH_ASK_DURATION:
+        case VX_FLASH_QUERY_DURATION:
             return Value(static_cast<int>(flash.GetTimes().duration));
-        case VX_FLASH_ASK_DELAY_MAX:
-        case VX_FLASH_ASK_DURATION_MAX:
+        case VX_FLASH_QUERY_DELAY_MAX:
+        case VX_FLASH_QUERY_DURATION_MAX:
             return Value(static_cast<int>(most));
-        case VX_FLASH_ASK_DELAY_MIN:
+        case VX_FLASH_QUERY_DELAY_MIN:
             return Value(static_cast<int>(least));
-        case VX_FLASH_ASK_DURATION_MIN:
+        case VX_FLASH_QUERY_DURATION_MIN:
             return Value(FlashOutput::shortest);
-        case VX_FLASH_ASK_DELAY_STEP:
-        case VX_FLASH_ASK_DURATION_STEP:
+        case VX_FLASH_QUERY_DELAY_STEP:
+        case VX_FLASH_QUERY_DURATION_STEP:
             return Value(1);
         }
         Require(delay <= most);

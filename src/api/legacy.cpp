@@ -45,14 +45,14 @@ int vx_SPIExchangeBuffer(uint32_t handle)      { return Refuse(__func__, handle,
 int vx_WriteDACRegister(uint32_t handle)       { return Refuse(__func__, handle, error::notCompleted); }
 int vx_SetDisplaySize(uint32_t handle)         { return Call(__func__, handle, [](CDevice &) {}); }
 
-int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == VX_ASK, 0); }
-int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == VX_ASK, 0); }
-int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == VX_ASK, 0); }
-int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == VX_ASK, 3); }
-int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & VX_ASK, 0); }
+int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == VX_QUERY, 0); }
+int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == VX_QUERY, 0); }
+int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == VX_QUERY, 0); }
+int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == VX_QUERY, 3); }
+int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & VX_QUERY, 0); }
 int vx_SetVideoInput(uint32_t handle, uint32_t value)
 {
-    return OnlyQuery(__func__, handle, value == VX_ASK || value == 0, 0);
+    return OnlyQuery(__func__, handle, value == VX_QUERY || value == 0, 0);
 }
 int vx_SetScaler(uint32_t handle, float factor)
 {
@@ -82,5 +82,5 @@ int vx_IsMemoryBoardConnected(uint32_t handle, uint32_t *connected)
 int vx_SetMemoryMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle,
-                [=](CDevice &) { Require(mode == 0 || (mode & ~1) == VX_ASK, error::noMemoryBoard); });
+                [=](CDevice &) { Require(mode == 0 || (mode & ~1) == VX_QUERY, error::noMemoryBoard); });
 }

@@ -49,12 +49,12 @@ constexpr NetworkCommand adapterCommands[] = {
 };
 
 constexpr NetworkCommand deviceCommands[] = {
-    {VX_READ,  VX_DEVICE_GET_INFO,      Request::DeviceInformation,  Form::Empty,    640},
-    {VX_READ,  VX_DEVICE_RAW,           Request::ReadDevice,         Form::Variable, 0, largestRaw},
-    {VX_WRITE, VX_DEVICE_RAW,           Request::WriteDevice,        Form::Variable, 0, largestRaw},
-    {VX_WRITE, VX_DEVICE_SET_IP,        Request::SetPersistentIp,    Form::Fixed,    12},
-    {VX_WRITE, VX_DEVICE_SET_FIRMWARE,  Request::SetStarterFirmware, Form::Variable, 1, longestPath},
-    {VX_WRITE, VX_DEVICE_SET_CAMERA_ID, Request::SetCameraId,        Form::Variable, 1},
+    {VX_READ,  VX_DEVICE_CFG_GET_INFO,      Request::DeviceInformation,  Form::Empty,    640},
+    {VX_READ,  VX_DEVICE_CFG_RAW,           Request::ReadDevice,         Form::Variable, 0, largestRaw},
+    {VX_WRITE, VX_DEVICE_CFG_RAW,           Request::WriteDevice,        Form::Variable, 0, largestRaw},
+    {VX_WRITE, VX_DEVICE_CFG_SET_IP,        Request::SetPersistentIp,    Form::Fixed,    12},
+    {VX_WRITE, VX_DEVICE_CFG_SET_FIRMWARE,  Request::SetStarterFirmware, Form::Variable, 1, longestPath},
+    {VX_WRITE, VX_DEVICE_CFG_SET_CAMERA_ID, Request::SetCameraId,        Form::Variable, 1},
 };
 // clang-format on
 
@@ -189,7 +189,7 @@ int vx_AccessDeviceCfg(uint32_t device, uint32_t direction, uint32_t command, vo
 {
     NetworkHeader whom;
     if (const int code = CallLibrary([&] { whom = CameraOf(device); })) return code;
-    if (command != VX_DEVICE_MODE)
+    if (command != VX_DEVICE_CFG_MODE)
         return CallLibrary([=] { Access(deviceCommands, whom, direction, command, parameter, size); });
     const uint32_t handle = device & VX_BY_HANDLE ? whom.index : device & ~VX_BY_DEVICE_ID;
     return AccessMode(handle & ~VX_BY_HANDLE, direction, static_cast<uint32_t *>(parameter), size);
@@ -198,19 +198,19 @@ int vx_AccessDeviceCfg(uint32_t device, uint32_t direction, uint32_t command, vo
 int vx_GetEthDeviceInfo(uint32_t device, VxDeviceInfo *info, int32_t size)
 {
     if (const int code = CheckRecord(info, size, sizeof *info)) return code;
-    return vx_AccessDeviceCfg(device, VX_READ, VX_DEVICE_GET_INFO, info, sizeof *info);
+    return vx_AccessDeviceCfg(device, VX_READ, VX_DEVICE_CFG_GET_INFO, info, sizeof *info);
 }
 
 int vx_SetPersistentIpCfg(uint32_t device, const VxIpSetup *ip, uint32_t size)
 {
     if (const int code = CheckRecord(ip, size, sizeof *ip)) return code;
-    return vx_AccessDeviceCfg(device, VX_WRITE, VX_DEVICE_SET_IP, const_cast<VxIpSetup *>(ip), size);
+    return vx_AccessDeviceCfg(device, VX_WRITE, VX_DEVICE_CFG_SET_IP, const_cast<VxIpSetup *>(ip), size);
 }
 
 int vx_SetStarterFirmware(uint32_t device, const char *path, uint32_t length)
 {
     if (!path || !length) return VX_INVALID_PARAMETER;
-    return vx_AccessDeviceCfg(device, VX_WRITE, VX_DEVICE_SET_FIRMWARE, const_cast<char *>(path), length);
+    return vx_AccessDeviceCfg(device, VX_WRITE, VX_DEVICE_CFG_SET_FIRMWARE, const_cast<char *>(path), length);
 }
 
 int vx_SetCameraID_Eth(uint32_t device, uint8_t id)
@@ -218,7 +218,7 @@ int vx_SetCameraID_Eth(uint32_t device, uint8_t id)
     return CallLibrary([&] {
         const NetworkHeader whom = CameraOf(device);
         Require(id != 0 && id != 255);
-        Access(deviceCommands, whom, VX_WRITE, VX_DEVICE_SET_CAMERA_ID, &id, sizeof id);
+        Access(deviceCommands, whom, VX_WRITE, VX_DEVICE_CFG_SET_CAMERA_ID, &id, sizeof id);
     });
 }
 

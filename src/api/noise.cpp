@@ -21,14 +21,14 @@ void Calibrate(CDevice &camera, void *record, uint32_t size)
 {
     Awake(camera);
     const auto *option = static_cast<uint32_t *>(size == sizeof(uint32_t) ? record : nullptr);
-    CalibrateColumnNoise(camera, option && *option == VX_NOISE_FORCED);
+    CalibrateColumnNoise(camera, option && *option == VX_FPN_FORCED);
 }
 
 constexpr Command commands[] = {
-    {VX_NOISE_CALIBRATE, {.needed = false}, Calibrate},
-    Row(VX_NOISE_HAS_TABLE, [](CDevice &camera) -> uint32_t { return camera.Sensor().HasNoiseTable(); }),
-    Row(VX_NOISE_HAS_TABLE, [](CDevice &) {}), // a record of another size is passed over
-    Row<Clear>(VX_NOISE_CLEAR),
+    {VX_FPN_CALIBRATE, {.needed = false}, Calibrate},
+    Row(VX_FPN_HAS_TABLE, [](CDevice &camera) -> uint32_t { return camera.Sensor().HasNoiseTable(); }),
+    Row(VX_FPN_HAS_TABLE, [](CDevice &) {}), // a record of another size is passed over
+    Row<Clear>(VX_FPN_CLEAR),
 };
 
 } // namespace

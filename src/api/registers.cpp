@@ -62,9 +62,9 @@ sensor::RegisterMap &MapOf(CDevice &camera, size_t bytes)
 void WriteBoardRegister(CDevice &camera, uint16_t address, uint32_t value)
 {
     if (address < VX_REGISTER_LIVE) return camera.driver.WriteConfigRegister(address, value);
-    Require(address <= VX_REGISTER_FRAMES_GO_ON && value <= 1);
+    Require(address <= VX_REGISTER_RESUME_CAPTURE && value <= 1);
     CCaptureEngine &capture = camera.capture;
-    if (address == VX_REGISTER_FRAMES_GO_ON)
+    if (address == VX_REGISTER_RESUME_CAPTURE)
         return value ? capture.ResumeCapture() : capture.SuspendCapture();
     if (!value) return capture.StopCapture();
     camera.WakeFor(CCaptureEngine::Wish::Live, VX_DONT_WAIT);
@@ -108,7 +108,7 @@ uint8_t DeviceOf(CDevice &camera, int32_t word)
 {
     constexpr int32_t markerBits = ~0xFFFFFF;
     const auto device = static_cast<uint8_t>(word >> 1);
-    Require((word & markerBits) == VX_I2C_OWN_DEVICE || !camera.Sensor().IsOwnI2cAddress(device),
+    Require((word & markerBits) == VX_I2C_INTERNAL_DEVICE || !camera.Sensor().IsOwnI2cAddress(device),
             error::invalidI2cAddress);
     return device;
 }

@@ -48,9 +48,10 @@ int vx_SetPixelClock(uint32_t handle, uint32_t value)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         LogValue(static_cast<int>(value));
         const sensor::Sensor &chip = camera.Sensor().Chip();
-        if (value == VX_ASK) return Value(static_cast<int>(chip.PixelClock()));
-        if (value == VX_PIXEL_CLOCK_ASK_DEFAULT) return Value(static_cast<int>(chip.PixelClocks().standard));
-        if (value == VX_PIXEL_CLOCK_ASK_STEP) return Value(static_cast<int>(chip.PixelClocks().step));
+        if (value == VX_QUERY) return Value(static_cast<int>(chip.PixelClock()));
+        if (value == VX_PIXEL_CLOCK_QUERY_DEFAULT)
+            return Value(static_cast<int>(chip.PixelClocks().standard));
+        if (value == VX_PIXEL_CLOCK_QUERY_STEP) return Value(static_cast<int>(chip.PixelClocks().step));
         Awake(camera).SetPixelClock(value);
         return {};
     });
@@ -70,8 +71,8 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
     return Call(__func__, handle, [=](CDevice &camera) {
         CSensorBase &sensor = camera.Sensor();
         const double rate = sensor.GetFrameRate();
-        const bool current = framesPerSecond == double{VX_ASK};
-        if (current || framesPerSecond == double{VX_FRAME_RATE_ASK_DEFAULT}) {
+        const bool current = framesPerSecond == double{VX_QUERY};
+        if (current || framesPerSecond == double{VX_FRAME_RATE_QUERY_DEFAULT}) {
             CheckPointer(result, error::unspecified);
             *result = current ? rate : sensor.Chip().DefaultFrameRate();
             return;

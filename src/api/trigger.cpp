@@ -120,11 +120,11 @@ constexpr Command debounceCommands[] = {
 int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(ToldTriggerMode(camera.capture.GetChosenTrigger().mode));
-        if (mode == VX_TRIGGER_ASK_SUPPORTED)
+        if (mode == VX_QUERY) return Value(ToldTriggerMode(camera.capture.GetChosenTrigger().mode));
+        if (mode == VX_TRIGGER_QUERY_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().Kind().logic.triggerModes));
-        const bool off = (mode & VX_TRIGGER_KIND) == VX_TRIGGER_OFF;
+        const bool off = (mode & VX_TRIGGER_KIND_MASK) == VX_TRIGGER_OFF;
         Require(!off || !(mode & ~VX_TRIGGER_LIVE)); // other bits beside a kind of trigger mean nothing
         Require(!off || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Sensor().CheckTrigger(static_cast<uint32_t>(mode));
@@ -153,13 +153,13 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         switch (delay) {
-        case VX_ASK:
+        case VX_QUERY:
             return Value(static_cast<int>(camera.capture.GetTriggerDelay()));
-        case VX_TRIGGER_ASK_DELAY_MIN:
+        case VX_TRIGGER_QUERY_DELAY_MIN:
             return Value(CCaptureEngine::shortestDelay);
-        case VX_TRIGGER_ASK_DELAY_MAX:
+        case VX_TRIGGER_QUERY_DELAY_MAX:
             return Value(CCaptureEngine::longestDelay);
-        case VX_TRIGGER_ASK_DELAY_STEP:
+        case VX_TRIGGER_QUERY_DELAY_STEP:
             return Value(1);
         }
         Require(delay == 0 || camera.Sensor().Chip().TakesTriggerDelay(), error::notSupported);
@@ -172,7 +172,7 @@ int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         TriggerInput &input = camera.capture.triggerInput;
-        if (value == VX_ASK) return Value(static_cast<int>(input.ReadCounter()));
+        if (value == VX_QUERY) return Value(static_cast<int>(input.ReadCounter()));
         input.ResetCounter();
         return {};
     });
@@ -192,8 +192,8 @@ int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         constexpr auto prop = sensor::Prop::GlobalShutter;
         const bool supported = camera.Sensor().Chip().Has(prop);
-        if (mode == VX_GLOBAL_SHUTTER_ASK_SUPPORTED) return Value(supported);
-        if (mode == VX_GLOBAL_SHUTTER_ASK)
+        if (mode == VX_GLOBAL_SHUTTER_QUERY_SUPPORTED) return Value(supported);
+        if (mode == VX_GLOBAL_SHUTTER_QUERY)
             return Value(supported ? static_cast<int>(camera.Sensor().Get(prop))
                                    : error::notSupportedByCamera);
         Require(!camera.Sensor().IsStandby(), error::standby);

@@ -23,7 +23,7 @@ bool IsAmong(uint32_t event, uint32_t first) { return first && event - first <= 
 
 bool Concerns(uint32_t event, const Technology &technology)
 {
-    return IsAmong(event, technology.firstEvent) || IsAmong(event, VX_EVENT_ANY_CAME);
+    return IsAmong(event, technology.firstEvent) || IsAmong(event, VX_EVENT_ANY_PLUGGED_IN);
 }
 
 // A watched camera tells its serial number only later. Until then its addresses, which stand in the place of
@@ -220,7 +220,7 @@ bool CCameraList::Follow(const Connection &connection, std::vector<Camera> &know
 void CCameraList::Tell(const Technology &technology, bool came, uint32_t deviceId)
 {
     const uint32_t change = came ? 0 : went;
-    for (const uint32_t first : {technology.firstEvent, uint32_t(VX_EVENT_ANY_CAME)}) {
+    for (const uint32_t first : {technology.firstEvent, uint32_t(VX_EVENT_ANY_PLUGGED_IN)}) {
         if (!first) continue;
         userEvents.Signal(first + change);
         userEvents.Signal(first + either);
@@ -231,7 +231,8 @@ void CCameraList::Tell(const Technology &technology, bool came, uint32_t deviceI
         window = windows[change];
     }
     if (window)
-        oslib::PostWindowMessage(window, CEventHandler::messageType, VX_MESSAGE_ANY_CAME + change, deviceId);
+        oslib::PostWindowMessage(window, CEventHandler::messageType, VX_MESSAGE_ANY_PLUGGED_IN + change,
+                                 deviceId);
 }
 
 bool CCameraList::IsKnown(uint32_t event)
@@ -249,5 +250,5 @@ void CCameraList::EnableMessage(uint32_t message, uint32_t window)
 {
     if (window) WatchFor(message);
     std::lock_guard lock(mutex);
-    windows.at(message - VX_MESSAGE_ANY_CAME) = window;
+    windows.at(message - VX_MESSAGE_ANY_PLUGGED_IN) = window;
 }

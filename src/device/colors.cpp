@@ -65,7 +65,7 @@ void Colors::SetConverter(uint32_t colorMode, uint32_t converter)
 void Colors::SetBayerConversion(uint32_t mode)
 {
     const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
-                               : mode == VX_BAYER_NEIGHBOURS     ? VX_CONVERTER_NEIGHBOURS
+                               : mode == VX_BAYER_NEIGHBORS      ? VX_CONVERTER_NEIGHBORS
                                : mode == VX_BAYER_BEST           ? VX_CONVERTER_BEST
                                                                  : VX_CONVERTER_NORMAL;
     mode = renderer::BayerModeOf(converter).value();

@@ -295,7 +295,7 @@ void CDevice::Lose()
     const CameraApiLock lock(handle);
     if (lost || !Owns(lock)) return;
     lost = true;
-    Tell(VX_MESSAGE_REMOVED);
+    Tell(VX_MESSAGE_UNPLUGGED);
     if (autoExit) Close();
 }
 
@@ -315,7 +315,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
         lost = false;
         if (!capture.IsLiveRunning()) capture.StopCapture(); // which lets a trigger in that waited for it
     }
-    Tell(VX_MESSAGE_RETURNED);
+    Tell(VX_MESSAGE_RECONNECTED);
 }
 
 void CDevice::SetUpAt(const CCameraList::Camera &place)

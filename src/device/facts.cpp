@@ -44,7 +44,7 @@ uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &mo
 uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->flashFunctions;
-    constexpr uint32_t free = 1 << VX_FLASH_FREE_LOW | 1 << VX_FLASH_FREE_HIGH;
+    constexpr uint32_t free = 1 << VX_FLASH_FREE_RUN_LOW | 1 << VX_FLASH_FREE_RUN_HIGH;
     return model.logic.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
 }
 

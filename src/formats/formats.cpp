@@ -103,7 +103,7 @@ constexpr PixelLayout ycbcr{PixelLayout::YCbCr, 1, 2, {8}}; // Cb Y Cr Y
 constexpr PixelLayout jpeg{PixelLayout::Jpeg, 1, 3, {8, 8, 8}};
 
 constexpr uint8_t fast = VX_CONVERTER_NORMAL, both = fast | VX_CONVERTER_BEST,
-                  all = both | VX_CONVERTER_NEIGHBOURS;
+                  all = both | VX_CONVERTER_NEIGHBORS;
 using enum ColorMode::Trait;
 
 // clang-format off

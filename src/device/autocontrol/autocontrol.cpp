@@ -12,9 +12,9 @@ constexpr uint32_t ownExposure = Automatics::autoExposure | Automatics::autoBoth
 uint32_t RunningOf(const AutoControl::Settings &settings)
 {
     const auto &light = settings.brightness;
-    return (light.exposure || settings.peakWhite.mode ? VX_AUTO_CAN_EXPOSURE : 0) |
-           (light.gain ? VX_AUTO_CAN_GAIN : 0) | (light.frameRate ? VX_AUTO_CAN_FRAME_RATE : 0) |
-           (settings.balances ? VX_AUTO_CAN_WHITE_BALANCE : 0);
+    return (light.exposure || settings.peakWhite.mode ? VX_AUTO_SUPPORTS_EXPOSURE : 0) |
+           (light.gain ? VX_AUTO_SUPPORTS_GAIN : 0) | (light.frameRate ? VX_AUTO_SUPPORTS_FRAME_RATE : 0) |
+           (settings.balances ? VX_AUTO_SUPPORTS_WHITE_BALANCE : 0);
 }
 
 } // namespace
@@ -29,8 +29,8 @@ uint32_t AutoControl::Supported() const
 {
     const sensor::Sensor &chip = Sensor().Chip();
     uint32_t supported = chip.Kind().automatics;
-    if (!chip.HasMasterGain()) supported &= ~uint32_t{VX_AUTO_CAN_GAIN};
-    if (!chip.HasColorGains()) supported &= ~uint32_t{VX_AUTO_CAN_WHITE_BALANCE};
+    if (!chip.HasMasterGain()) supported &= ~uint32_t{VX_AUTO_SUPPORTS_GAIN};
+    if (!chip.HasColorGains()) supported &= ~uint32_t{VX_AUTO_SUPPORTS_WHITE_BALANCE};
     return supported;
 }
 
@@ -50,7 +50,7 @@ void AutoControl::Apply(Settings next)
     Require((running & ~Supported()) == 0 && !(next.balances && next.balance.type == CAutoWBCtrl::none),
             error::notSupported);
     Require(!(peak.mode && light.IsOn()) && !((light.gain || peak.mode) && own & ownGain) &&
-                !(running & VX_AUTO_CAN_EXPOSURE && own & ownExposure),
+                !(running & VX_AUTO_SUPPORTS_EXPOSURE && own & ownExposure),
             error::unspecified);
     Require(next.balance.gainMin <= next.balance.gainMax &&
             ColorTemperature::IsRgbModel(next.temperature.rgbModel));
@@ -131,7 +131,7 @@ void AutoControl::SwitchGain(bool on)
 {
     Require(!settings.peakWhite.mode, error::notSupported);
     Require(!(RunningInSensor() & ownGain), error::unspecified);
-    Require(Supported() & VX_AUTO_CAN_GAIN, error::notSupported);
+    Require(Supported() & VX_AUTO_SUPPORTS_GAIN, error::notSupported);
     Edit([=](Settings &next) {
         next.brightness.gain = on;
         next.peakWhite.chosen &= !on;
@@ -165,7 +165,7 @@ void AutoControl::FollowTrigger(bool exposureFollowsInput)
 void AutoControl::SwitchExposure(bool on)
 {
     Require(!(RunningInSensor() & ownExposure), error::unspecified);
-    Require(Supported() & VX_AUTO_CAN_EXPOSURE, error::notSupported);
+    Require(Supported() & VX_AUTO_SUPPORTS_EXPOSURE, error::notSupported);
     Edit([=](Settings &next) {
         next.brightness.exposure = on;
         if (on) next.peakWhite.mode = VX_AUTO_OFF, next.peakWhite.chosen = false;
@@ -175,7 +175,7 @@ void AutoControl::SwitchExposure(bool on)
 void AutoControl::SwitchFrameRate(bool on)
 {
     Require(!(RunningInSensor() & Automatics::autoFrameRate), error::unspecified);
-    Require(Supported() & VX_AUTO_CAN_FRAME_RATE, error::notSupported);
+    Require(Supported() & VX_AUTO_SUPPORTS_FRAME_RATE, error::notSupported);
     Require(!on || (settings.brightness.exposure && !settings.brightness.gain), error::unspecified);
     Edit([=](Settings &next) { next.brightness.frameRate = on; });
 }
@@ -183,7 +183,7 @@ void AutoControl::SwitchFrameRate(bool on)
 void AutoControl::SwitchInSensor(Automatics::Function function, bool on)
 {
     Require(!settings.peakWhite.mode || !(function & ownGain), error::notSupported);
-    Require((RunningOf(settings) & ~uint32_t{VX_AUTO_CAN_WHITE_BALANCE}) == 0, error::unspecified);
+    Require((RunningOf(settings) & ~uint32_t{VX_AUTO_SUPPORTS_WHITE_BALANCE}) == 0, error::unspecified);
     constexpr uint32_t forFrameRate = Automatics::autoFrameRate | Automatics::autoExposure;
     Require(function != Automatics::autoFrameRate || (SupportedBySensor() & forFrameRate) == forFrameRate,
             error::notSupportedByCamera);

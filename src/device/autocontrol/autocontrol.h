@@ -47,7 +47,7 @@ public:
         if (next != settings) Apply(next);
     }
 
-    // VX_AUTO_CAN_... bits of the library's automatics, and of those that the sensor has itself.
+    // VX_AUTO_SUPPORTS_... bits of the library's automatics, and of those that the sensor has itself.
     uint32_t Supported() const;
     uint32_t SupportedBySensor() const;
     uint32_t RunningInSensor() const { return Sensor().Chip().Current().automatics.running; }

@@ -10,7 +10,11 @@ namespace autocontrol {
 
 class CAutoWBCtrl {
 public:
-    enum Type : uint32_t { none, byGains = VX_BALANCE_BY_GAINS, byTemperature = VX_BALANCE_BY_TEMPERATURE };
+    enum Type : uint32_t {
+        none,
+        byGains = VX_WHITE_BALANCE_BY_GAINS,
+        byTemperature = VX_WHITE_BALANCE_BY_TEMPERATURE
+    };
     struct Settings {
         Type type = byTemperature;
         bool once = false;

@@ -10,17 +10,17 @@
 
 // What capture tells its camera. The value is the number of the message that applications know it by.
 enum class CaptureEvent : uint32_t {
-    Frame = VX_MESSAGE_FRAME, // a picture was delivered
-    SequenceComplete = VX_MESSAGE_SEQUENCE,
-    Triggered = VX_MESSAGE_TRIGGERED,     // a frame came while a trigger mode is set
-    FrameError = VX_MESSAGE_FRAME_FAILED, // a frame was lost
+    Frame = VX_MESSAGE_IMAGE_READY, // a picture was delivered
+    SequenceComplete = VX_MESSAGE_RING_FILLED,
+    Triggered = VX_MESSAGE_TRIGGERED,   // a frame came while a trigger mode is set
+    FrameError = VX_MESSAGE_FRAME_LOST, // a frame was lost
     FrameArrived = VX_MESSAGE_FRAME_ARRIVED,
     CaptureError = VX_MESSAGE_CAPTURE_ERROR, // detail: the error class
     Stolen = VX_MESSAGE_STOLEN,
     ImagesKept = VX_MESSAGE_IMAGES_KEPT, // the camera holds another complete sequence
     StatusChanged = VX_MESSAGE_STATUS,   // the camera's device status has to be read again
     Notice = VX_MESSAGE_NOTICE,
-    PictureChanged = VX_MESSAGE_PICTURE_CHANGED,
+    PictureChanged = VX_MESSAGE_FORMAT_CHANGED,
     Driver17 = 17,
     Driver18 = 18,
     Notify = 20,

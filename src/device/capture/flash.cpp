@@ -4,13 +4,14 @@
 
 namespace {
 
-constexpr uint32_t lastFunction = VX_FLASH_FREE_HIGH, lineCount = 6;
+constexpr uint32_t lastFunction = VX_FLASH_FREE_RUN_HIGH, lineCount = 6;
 
 // What an output does while a frame is exposed, low or high: once for triggered frames, and once for those
 // that come by themselves.
 constexpr struct {
     uint32_t triggered, free;
-} pairs[] = {{VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_LOW}, {VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_HIGH}};
+} pairs[] = {{VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_RUN_LOW},
+             {VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_RUN_HIGH}};
 
 } // namespace
 
@@ -48,7 +49,7 @@ void FlashOutput::SetTimes(const Times &times, uint32_t offset) { Apply({GetMode
 
 void FlashOutput::SetMode(uint32_t mode)
 {
-    const uint32_t function = mode & VX_FLASH_FUNCTION, lines = mode / VX_FLASH_ON_LINE_1;
+    const uint32_t function = mode & VX_FLASH_FUNCTION_MASK, lines = mode / VX_FLASH_ON_LINE_1;
     Require(function <= lastFunction && lines < 1 << lineCount);
     Require(facts.flashFunctions >> function & 1, error::notSupported);
     const bool triggered = control.TriggerCode() != 0;

@@ -40,7 +40,7 @@ public:
         uint32_t option = 0; // 0 or 1; kept for the application
         bool operator==(const Settings &) const = default;
 
-        uint32_t Function() const { return mode & VX_FLASH_FUNCTION; }
+        uint32_t Function() const { return mode & VX_FLASH_FUNCTION_MASK; }
         uint32_t Lines() const { return mode / VX_FLASH_ON_LINE_1; }
         void SetLines(uint32_t lines) { mode = ModeOf(Function(), lines); }
     };

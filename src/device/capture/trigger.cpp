@@ -24,10 +24,10 @@ constexpr uint32_t globalShutterFlag = 0x10000;
 
 CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 {
-    CCaptureEngine::Trigger trigger{mode & (VX_TRIGGER_KIND | VX_TRIGGER_LIVE), frames};
+    CCaptureEngine::Trigger trigger{mode & (VX_TRIGGER_KIND_MASK | VX_TRIGGER_LIVE), frames};
     // A trigger that follows the level is always live.
     if (trigger.FollowsLevel()) trigger.mode |= VX_TRIGGER_LIVE;
-    if (!(mode & VX_TRIGGER_KIND)) trigger.mode = VX_TRIGGER_OFF;
+    if (!(mode & VX_TRIGGER_KIND_MASK)) trigger.mode = VX_TRIGGER_OFF;
     return trigger;
 }
 
@@ -45,7 +45,7 @@ uint32_t CCaptureEngine::TriggerModeWith(const Settings &next) const
 
 void CCaptureEngine::CheckTrigger(const Trigger &next) const
 {
-    const uint32_t kind = next.mode & VX_TRIGGER_KIND;
+    const uint32_t kind = next.mode & VX_TRIGGER_KIND_MASK;
     Require(std::ranges::count(triggers, kind, &TriggerRow::mode) != 0);
     Require(!(kind & ~facts.triggerModes), error::notSupported);
     Require(!next.frames || facts.framesPerTrigger, error::notSupported);
@@ -54,7 +54,7 @@ void CCaptureEngine::CheckTrigger(const Trigger &next) const
 
 void CCaptureEngine::PutInForce(const Trigger &next)
 {
-    const auto row = std::ranges::find(triggers, next.mode & VX_TRIGGER_KIND, &TriggerRow::mode);
+    const auto row = std::ranges::find(triggers, next.mode & VX_TRIGGER_KIND_MASK, &TriggerRow::mode);
     control.Configure([&](CaptureConfiguration &wanted) {
         wanted.trigger = (wanted.trigger & ~triggerCodeMask) | row->code;
         wanted.framesPerTrigger = facts.framesPerTrigger ? next.Frames() : 1;

@@ -44,7 +44,7 @@ std::optional<uint32_t> CDisplay::ScreenColorMode(uint32_t mode, uint32_t colorM
 {
     if (KindOf(mode) == VX_DISPLAY_BITMAP) return {};
     if (KindOf(mode) == VX_DISPLAY_BLENDED && IsYuv(colorMode)) return colorMode;
-    if (mode & VX_DISPLAY_GREY) return formats::greyAsBgra;
+    if (mode & VX_DISPLAY_GRAY) return formats::greyAsBgra;
     return mode & VX_DISPLAY_RAW ? formats::rawAsBgra : uint32_t{VX_CM_BGRA8_PACKED};
 }
 
@@ -52,7 +52,7 @@ void CDisplay::FollowColorMode(uint32_t colorMode)
 {
     if (GetKind() != VX_DISPLAY_BLENDED && GetKind() != VX_DISPLAY_OPENGL) return;
     mode = GetKind();
-    if (colorMode == VX_CM_MONO8) mode |= VX_DISPLAY_GREY;
+    if (colorMode == VX_CM_MONO8) mode |= VX_DISPLAY_GRAY;
     if (colorMode == VX_CM_SENSOR_RAW8) mode |= VX_DISPLAY_RAW;
 }
 

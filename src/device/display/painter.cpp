@@ -26,16 +26,16 @@ Value Choose(const std::pair<uint32_t, Value> (&choices)[count], uint32_t render
     return {};
 }
 
-constexpr std::pair<uint32_t, Rotation> rotations[] = {{VX_RENDER_TURN_90, Rotation::Quarter},
-                                                       {VX_RENDER_TURN_180, Rotation::Half},
-                                                       {VX_RENDER_TURN_270, Rotation::ThreeQuarters}};
+constexpr std::pair<uint32_t, Rotation> rotations[] = {{VX_RENDER_ROTATE_90, Rotation::Quarter},
+                                                       {VX_RENDER_ROTATE_180, Rotation::Half},
+                                                       {VX_RENDER_ROTATE_270, Rotation::ThreeQuarters}};
 constexpr std::pair<uint32_t, View> views[] = {
     {VX_RENDER_RED, View::Red},
     {VX_RENDER_GREEN, View::Green},
     {VX_RENDER_BLUE, View::Blue},
-    {VX_RENDER_RED_AS_GREY, View::RedAsGrey},
-    {VX_RENDER_GREEN_AS_GREY, View::GreenAsGrey},
-    {VX_RENDER_BLUE_AS_GREY, View::BlueAsGrey},
+    {VX_RENDER_RED_AS_GRAY, View::RedAsGrey},
+    {VX_RENDER_GREEN_AS_GRAY, View::GreenAsGrey},
+    {VX_RENDER_BLUE_AS_GRAY, View::BlueAsGrey},
 };
 
 // Whether a render mode paints anything. It needs a size. It must not ask for the drawable that an image
@@ -50,7 +50,7 @@ bool Draws(uint32_t renderMode)
 Placing PlacingOf(const Image &image, uint32_t renderMode, oslib::Extent room)
 {
     Placing placing = AsItIs(image, Choose(rotations, renderMode));
-    placing.upsideDown = renderMode & VX_RENDER_UPSIDE_DOWN;
+    placing.upsideDown = renderMode & VX_RENDER_MIRROR_UP_DOWN;
     placing.view = Choose(views, renderMode);
     if (renderMode & VX_RENDER_FIT) {
         placing.width = room.width;

@@ -101,15 +101,15 @@ bool RunTableCommand(CDriver &driver, uint32_t number, std::span<std::byte> reco
 {
     const bool second = record.size() == StorageOf(Table::SecondOfFactory).room;
     const Table table = second ? Table::SecondOfFactory : Table::FirstOfFactory;
-    if (number == VX_FEATURE_READ_NOISE_TABLE) {
+    if (number == VX_FEATURE_READ_FPN_TABLE) {
         Require(record.data() != nullptr);
         const std::vector<std::byte> data = Read(driver, table, record.size());
         std::ranges::copy(data, record.begin());
         Require(data.size() == record.size(), error::unspecified);
-    } else if (number == VX_FEATURE_WRITE_NOISE_TABLE) {
+    } else if (number == VX_FEATURE_WRITE_FPN_TABLE) {
         Require(record.data() != nullptr);
         Write(driver, table, record);
-    } else if (number == VX_FEATURE_CLEAR_NOISE_TABLES) {
+    } else if (number == VX_FEATURE_CLEAR_FPN_TABLES) {
         Clear(driver, Table::FirstOfFactory);
         Clear(driver, Table::SecondOfFactory);
     } else {

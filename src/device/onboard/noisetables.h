@@ -21,8 +21,8 @@ void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_
 void Clear(CDriver &driver, Table table);   // leaves another table alone that lies in its place
 void SetDisabled(CDriver &driver, bool on); // of the measured one
 
-// Answers VX_FEATURE_READ_NOISE_TABLE, VX_FEATURE_WRITE_NOISE_TABLE and VX_FEATURE_CLEAR_NOISE_TABLES, which
-// are for the factory's tables. False: the number is none of them.
+// Answers VX_FEATURE_READ_FPN_TABLE, VX_FEATURE_WRITE_FPN_TABLE and VX_FEATURE_CLEAR_FPN_TABLES, which are
+// for the factory's tables. False: the number is none of them.
 bool RunTableCommand(CDriver &driver, uint32_t number, std::span<std::byte> record);
 
 } // namespace noise

@@ -67,13 +67,13 @@ uint32_t StateOf(const CurveWishes &wishes, const CurveFacts &facts, const VxLut
     const uint32_t what =
         (wishes.Toning().curve ? VX_LUT_WITH_CURVE : 0) | (wishes.gamma != 1 ? VX_LUT_WITH_GAMMA : 0);
     if (!what) return 0;
-    if (wishes.place == VX_LUT_PLACE_OLD) {
+    if (wishes.place == VX_LUT_LOCATION_OLD) {
         const uint32_t word = OldState(what, wishes, facts);
         const bool lost = (word & VX_LUT_IN_CONVERSION) && LeavesCurveOut(facts);
         return lost ? uint32_t{VX_LUT_NOT_APPLIED} : word;
     }
-    if (support.camera && wishes.place != VX_LUT_PLACE_CONVERSION) return what | VX_LUT_IN_CAMERA;
-    if (support.conversion && wishes.place != VX_LUT_PLACE_CAMERA) return what | VX_LUT_IN_CONVERSION;
+    if (support.camera && wishes.place != VX_LUT_LOCATION_CONVERSION) return what | VX_LUT_IN_CAMERA;
+    if (support.conversion && wishes.place != VX_LUT_LOCATION_CAMERA) return what | VX_LUT_IN_CONVERSION;
     return VX_LUT_NOT_APPLIED;
 }
 
@@ -136,7 +136,7 @@ CurvePlan PlanCurve(const CurveWishes &wishes, const CurveFacts &facts)
 void ToneCurve::Apply(Settings next)
 {
     Require(next.gamma >= leastGamma && next.gamma <= mostGamma);
-    Require(next.place <= VX_LUT_PLACE_CONVERSION || next.place == VX_LUT_PLACE_OLD);
+    Require(next.place <= VX_LUT_LOCATION_CONVERSION || next.place == VX_LUT_LOCATION_OLD);
     if (const Curve limited = next.curve->Limited(); next.on && limited != *next.curve)
         next.curve = std::make_shared<const Curve>(limited);
     wishes = std::move(next);

@@ -10,7 +10,7 @@ struct CurveWishes {
     std::shared_ptr<const renderer::Curve> curve = renderer::Curve::Straight();
     bool on = false; // whether the curve acts; the gamma always does
     double gamma = 1;
-    uint32_t place = VX_LUT_PLACE_ANY;
+    uint32_t place = VX_LUT_LOCATION_ANY;
     bool rawToo = false; // the camera's table also acts in the raw colour modes
     bool forced = false; // the camera's table is switched on even if it changes nothing
 

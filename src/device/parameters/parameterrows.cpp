@@ -30,7 +30,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     const bool scales = chip.RulesOfScaler().has_value();
     const bool tones = chip.Kind().softwareTones;
     const bool lens = camera.lens != nullptr;
-    const bool noiseMode = chip.Features() & VX_FEATURE_CAN_NOISE_MODE;
+    const bool noiseMode = chip.Features() & VX_FEATURE_SUPPORTS_NOISE_REDUCTION;
     const bool module = camera.Sensor().GetModule();
     const auto &offered = module ? camera.Sensor().GetModule()->offers.standard : sensor::ModuleSettings();
     const bool stills = offered.automaticMode != 0, scenes = offered.scene != 0, windows = stills && !scenes;
@@ -42,10 +42,10 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     auto &balance = automatics.balance;
     auto &peak = automatics.peakWhite;
     const auto can = [&](uint32_t what) { return (camera.automatics.Supported() & what) != 0; };
-    const bool exposes = can(VX_AUTO_CAN_EXPOSURE), balances = can(VX_AUTO_CAN_WHITE_BALANCE);
+    const bool exposes = can(VX_AUTO_SUPPORTS_EXPOSURE), balances = can(VX_AUTO_SUPPORTS_WHITE_BALANCE);
     const uint32_t own = camera.automatics.SupportedBySensor();
     const sensor::Automatics *inSensor = camera.Sensor().GetAutomatics();
-    const bool byFaces = own & VX_AUTO_SENSOR_CAN_FACES;
+    const bool byFaces = own & VX_AUTO_SENSOR_SUPPORTS_FACE_METERING;
     const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
                           uint8_t size) {
         const double least = std::min(chip.RangeOf(which).value_or(sensor::PropRange()).min, 0.0);
@@ -96,7 +96,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         prop(gain, "Boost", Prop::GainBoost, 1,   104, 1),
         prop(gain, "Stage", Prop::GainStage, 254, 105, 1),
 
-        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND, 106, 2, facts.triggerModes | VX_TRIGGER_LIVE},
+        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND_MASK, 106, 2, facts.triggerModes | VX_TRIGGER_LIVE},
         {trigger, "Trigger delay",   &set.capture.triggerDelay,           0, us,     108, 4},
         {trigger, "Trigger burst",   &set.burst,                          0, 0xFFFE, 112, 2, facts.framesPerTrigger},
         {trigger, "Trigger timeout", &set.capture.userTimeout,            0, word,   114, 5},
@@ -104,7 +104,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {trigger, "Debounce delay",  &set.triggerInput.debounceDelay,     1, 0xFFFE, 120, 2},
         {trigger, "Frame prescaler", &set.triggerInput.prescalers.frame,  1, 254,    122, 1, input.HasPrescalers()},
         {trigger, "Line prescaler",  &set.triggerInput.prescalers.line,   1, 254,    123, 1, input.HasPrescalers()},
-        {trigger, "Flash mode",      &set.flash.mode,                     0, 0xFFFE, 124, 2, FlashOutput::ModeOf(VX_FLASH_FUNCTION, facts.flashLines)},
+        {trigger, "Flash mode",      &set.flash.mode,                     0, 0xFFFE, 124, 2, FlashOutput::ModeOf(VX_FLASH_FUNCTION_MASK, facts.flashLines)},
         {trigger, "Flash delay",     &set.flash.times.delay,            -us, us,     126, 4},
         {trigger, "Flash duration",  &set.flash.times.duration,           0, us,     130, 4},
         {trigger, "Flash offset",    &set.flashOffset,                    0, us,     134, 4},
@@ -164,8 +164,8 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {"Transfer", "Mode",              &set.cameraImages.mode,       0, word,     440, 5, facts.IsNetwork()},
 
         {automatic, "Brightness exposure control",        &light.exposure,                  0, 1,         445, 1, exposes},
-        {automatic, "Brightness gain control",            &light.gain,                      0, 1,         446, 1, can(VX_AUTO_CAN_GAIN)},
-        {automatic, "Brightness framerate control",       &light.frameRate,                 0, 1,         447, 1, can(VX_AUTO_CAN_FRAME_RATE)},
+        {automatic, "Brightness gain control",            &light.gain,                      0, 1,         446, 1, can(VX_AUTO_SUPPORTS_GAIN)},
+        {automatic, "Brightness framerate control",       &light.frameRate,                 0, 1,         447, 1, can(VX_AUTO_SUPPORTS_FRAME_RATE)},
         {automatic, "Brightness once",                    &light.once,                      0, 1,         448, 1},
         {automatic, "Brightness reference",               &light.reference,                 0, INT32_MAX, 449, 4},
         {automatic, "Brightness max gain",                &light.highestGain,               0, 100,       453, 1},
@@ -236,7 +236,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {"Module", "Focus window height", &s.module.window.height,     0, 255,    657, 2,    module},
         {"Module", "NoiseMode",           &s.module.lessNoise,         0, 1,      683, 1,    module && noiseMode},
         {"Module", "Sensor digital gain", &s.module.digitalGain,       0, 0xFFFE, 684, 2,    offered.digitalGain != 0},
-        {"Module", "Brightness Sensor Backlight Compensation", &s.module.backlight, 0, 1, 686, 1, (own & VX_AUTO_SENSOR_CAN_BACKLIGHT) != 0},
+        {"Module", "Brightness Sensor Backlight Compensation", &s.module.backlight, 0, 1, 686, 1, (own & VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION) != 0},
         {"Module", "Exposure metering",    &s.module.metering[0],          0, 254, 870, 1,    stills},
         {"Module", "Gain metering",        &s.module.metering[1],          0, 254, 871, 1,    stills},
         {"Module", "Metering in force",    &s.module.lastMetering,         0, 254, 872, 1,    stills},
@@ -439,7 +439,7 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
     modes.areas.active = false;
     modes.partial.mode = 0;
     modes.area = CompleteArea(set, {1, 1}); // as its steps aren't known yet
-    modes.triggered = set.capture.triggerMode & VX_TRIGGER_KIND;
+    modes.triggered = set.capture.triggerMode & VX_TRIGGER_KIND_MASK;
     sensor::Size step;
     sensor::AreaRules rules;
     present.Suppose(modes, [&] {

@@ -8,7 +8,7 @@ namespace renderer {
 namespace {
 
 constexpr uint32_t kinds =
-    VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_OWN;
+    VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_USER;
 
 Matrix operator*(const Matrix &a, const Matrix &b)
 {
@@ -65,7 +65,7 @@ bool InRange(double value, double max) { return value >= 0 && value <= max; }
 void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices)
 {
     std::ranges::copy(matrices, presets);
-    supported = modes ? modes | VX_COLOR_CORRECTION_OWN : 0;
+    supported = modes ? modes | VX_COLOR_CORRECTION_USER : 0;
 }
 
 void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
@@ -114,7 +114,7 @@ Matrix ColorCorrection::MatrixOf(uint32_t kind) const
         return presets[1];
     case VX_COLOR_CORRECTION_3:
         return presets[2];
-    case VX_COLOR_CORRECTION_OWN:
+    case VX_COLOR_CORRECTION_USER:
         return settings.ownMatrix;
     }
     return identity;

@@ -58,8 +58,8 @@ std::optional<uint32_t> BayerModeOf(uint32_t converter)
         return VX_BAYER_NORMAL;
     case VX_CONVERTER_BEST:
         return VX_BAYER_BEST;
-    case VX_CONVERTER_NEIGHBOURS:
-        return VX_BAYER_NEIGHBOURS;
+    case VX_CONVERTER_NEIGHBORS:
+        return VX_BAYER_NEIGHBORS;
     }
     return {};
 }

@@ -148,7 +148,7 @@ void CheckGains(const Gains &gains)
 
 void Check(const EngineSettings &settings)
 {
-    Require(settings.bayerMode <= VX_BAYER_NEIGHBOURS && settings.toning.gamma > 0 &&
+    Require(settings.bayerMode <= VX_BAYER_NEIGHBORS && settings.toning.gamma > 0 &&
             settings.edgeStrength <= mostEdgeStrength);
     CheckGains(settings.whiteBalance);
     CheckGains(settings.colorGains);

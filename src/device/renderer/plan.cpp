@@ -57,9 +57,9 @@ void PlanMono(Plan &plan, const Wish &wish, int sampleBits)
 Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
 {
     if (target.layout == Layout::Rgb565 || target.layout == Layout::Rgb555) return Filter::HalfPixel;
-    Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBOURS);
+    Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBORS);
     if (target.step != byLevel) return mode == VX_BAYER_BEST ? Filter::Gradient : Filter::HalfPixel;
-    if (mode == VX_BAYER_NEIGHBOURS && target.grey == Grey::None) {
+    if (mode == VX_BAYER_NEIGHBORS && target.grey == Grey::None) {
         Require(target.layout == Layout::Bytes && !isPlanar);
         return Filter::Cell;
     }

@@ -15,10 +15,10 @@ struct AutomaticSettings {
 class Automatics {
 public:
     enum Function : uint32_t {
-        autoExposure = VX_AUTO_SENSOR_CAN_EXPOSURE,
-        autoGain = VX_AUTO_SENSOR_CAN_GAIN,
-        autoBoth = VX_AUTO_SENSOR_CAN_BOTH,
-        autoFrameRate = VX_AUTO_SENSOR_CAN_FRAME_RATE
+        autoExposure = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE,
+        autoGain = VX_AUTO_SENSOR_SUPPORTS_GAIN,
+        autoBoth = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN,
+        autoFrameRate = VX_AUTO_SENSOR_SUPPORTS_FRAME_RATE
     };
     static constexpr uint32_t allFunctions = autoExposure | autoGain | autoBoth | autoFrameRate;
     enum class Value {
@@ -31,7 +31,7 @@ public:
     static constexpr int leastInterval = 1, mostInterval = 15;
 
     virtual ~Automatics() = default;
-    virtual uint32_t Supported() const = 0;                                   // VX_AUTO_SENSOR_CAN_...
+    virtual uint32_t Supported() const = 0;                                   // VX_AUTO_SENSOR_SUPPORTS_...
     virtual uint32_t Functions() const { return Supported() & allFunctions; } // that Switch takes
     // When a function is switched off, the value that it has reached becomes the setting.
     virtual void Switch(Function function, bool on) = 0;

@@ -147,7 +147,7 @@ void CSensorBase::SetTrigger(bool on)
 void CSensorBase::CheckTrigger(uint32_t mode) const
 {
     Require(chip->GoesWith(wanted.partial, mode), error::notSupported);
-    const bool on = mode & VX_TRIGGER_KIND;
+    const bool on = mode & VX_TRIGGER_KIND_MASK;
     if (on != wanted.triggered) chip->CheckEdit([=](Setup &next) { next.triggered = on; });
 }
 

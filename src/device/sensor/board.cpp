@@ -13,9 +13,9 @@ namespace {
 using ability::colorGains, ability::testImages;
 
 // The test images of boards that take the number of one, in the order of these numbers.
-constexpr uint32_t numberedImages[] = {VX_TEST_IMAGE_GREY_STRIPES,
+constexpr uint32_t numberedImages[] = {VX_TEST_IMAGE_GRAY_STRIPES,
                                        VX_TEST_IMAGE_COLOR_STRIPES,
-                                       VX_TEST_IMAGE_MOVING_GREY_STRIPES,
+                                       VX_TEST_IMAGE_MOVING_GRAY_STRIPES,
                                        VX_TEST_IMAGE_MOVING_COLOR_STRIPES,
                                        VX_TEST_IMAGE_BOARD_1,
                                        VX_TEST_IMAGE_BOARD_2,

@@ -79,11 +79,11 @@ constexpr struct {
     Prop prop;
     uint32_t features;
 } common[] = {
-    {Prop::GlobalShutter, VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL_START},
-    {Prop::GainStage, VX_FEATURE_CAN_GAIN_STAGE},
-    {Prop::CaptureOption, VX_FEATURE_CAN_CAPTURE_OPTION},
-    {Prop::LevelTrigger, VX_FEATURE_CAN_LEVEL_TRIGGER},
-    {Prop::MoreClocks, VX_FEATURE_CAN_MORE_CLOCKS},
+    {Prop::GlobalShutter, VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL_RESET},
+    {Prop::GainStage, VX_FEATURE_SUPPORTS_GAIN_STAGE},
+    {Prop::CaptureOption, VX_FEATURE_SUPPORTS_CAPTURE_OPTION},
+    {Prop::LevelTrigger, VX_FEATURE_SUPPORTS_LEVEL_TRIGGER},
+    {Prop::MoreClocks, VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS},
 };
 
 uint32_t GetSupported(Parts &parts)
@@ -97,17 +97,17 @@ uint32_t GetSupported(Parts &parts)
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
     constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // bits that no command belongs to
-    return word | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
-           (facts.Has(ability::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
-           (facts.Has(ability::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
-           (facts.persistentMemory && facts.Kind().memorySwitch ? VX_FEATURE_CAN_MEMORY_MODE : 0) |
+    return word | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_SUPPORTS_PARTIAL_READOUT : 0) |
+           (facts.Has(ability::triple) ? VX_FEATURE_SUPPORTS_BOARD_RECORD : 0) |
+           (facts.Has(ability::word) ? VX_FEATURE_SUPPORTS_BOARD_WORD : 0) |
+           (facts.persistentMemory && facts.Kind().memorySwitch ? VX_FEATURE_SUPPORTS_MEMORY_MODE : 0) |
            (facts.HasNewerLogic() ? newerLogic : 0) | (byFirmware ? announced : 0);
 }
 
 // ---- The shutter
 
 constexpr uint32_t rolling = VX_SHUTTER_ROLLING, global = VX_SHUTTER_GLOBAL,
-                   switchedToGlobal = VX_SHUTTER_GLOBAL_START;
+                   switchedToGlobal = VX_SHUTTER_GLOBAL_RESET;
 
 uint32_t GetShutter(Parts &parts)
 {
@@ -264,18 +264,18 @@ constexpr CommandOf<Parts &> features[] = {
     Row<ListLines>(VX_FEATURE_GET_PARTIAL_LINES_LIST),
     Row<GetPartial<&PartialReadout::lines>>(VX_FEATURE_GET_PARTIAL_LINES),
     Row<SetPartial<&Rules::SetLines>>(VX_FEATURE_SET_PARTIAL_LINES),
-    Row<GetPartial<&PartialReadout::second, true>>(VX_FEATURE_GET_SECOND_POSITION_DEFAULT),
-    Row<AskRules<&Rules::SecondRange>>(VX_FEATURE_GET_SECOND_POSITION_RANGE),
-    Row<GetPartial<&PartialReadout::second>>(VX_FEATURE_GET_SECOND_POSITION),
-    Row<SetPartial<&Rules::SetSecond>>(VX_FEATURE_SET_SECOND_POSITION),
+    Row<GetPartial<&PartialReadout::second, true>>(VX_FEATURE_GET_PARTIAL_SECOND_POSITION_DEFAULT),
+    Row<AskRules<&Rules::SecondRange>>(VX_FEATURE_GET_PARTIAL_SECOND_POSITION_RANGE),
+    Row<GetPartial<&PartialReadout::second>>(VX_FEATURE_GET_PARTIAL_SECOND_POSITION),
+    Row<SetPartial<&Rules::SetSecond>>(VX_FEATURE_SET_PARTIAL_SECOND_POSITION),
 
     Row<GetBitDepths>(VX_FEATURE_GET_BIT_DEPTH_SUPPORTED),
     Row<GetStandardDepth>(VX_FEATURE_GET_BIT_DEPTH_DEFAULT),
     Row<Get<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH),
     Row<Set<Prop::BitDepth>>(VX_FEATURE_SET_BIT_DEPTH),
-    Row<GetStandardClocks>(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT),
-    Row<Get<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS),
-    Row<Set<Prop::MoreClocks>>(VX_FEATURE_SET_MORE_CLOCKS),
+    Row<GetStandardClocks>(VX_FEATURE_GET_EXTENDED_CLOCKS_DEFAULT),
+    Row<Get<Prop::MoreClocks>>(VX_FEATURE_GET_EXTENDED_CLOCKS),
+    Row<Set<Prop::MoreClocks>>(VX_FEATURE_SET_EXTENDED_CLOCKS),
     Row<GetRange<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_RANGE),
     Row<GetStandard<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_DEFAULT),
     Row<Get<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE),

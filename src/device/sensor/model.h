@@ -213,8 +213,8 @@ struct Model {
     bool adjustsOffset = false;       // vx_AutoOffsetAdjustment is taken
     double exposure = 0;              // ms, by default; 0: as long as the frame allows
     // The automatics of the library that can work with the sensor; white balance only with a colour variant.
-    uint32_t automatics =
-        VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE | VX_AUTO_CAN_FRAME_RATE;
+    uint32_t automatics = VX_AUTO_SUPPORTS_EXPOSURE | VX_AUTO_SUPPORTS_GAIN | VX_AUTO_SUPPORTS_WHITE_BALANCE |
+                          VX_AUTO_SUPPORTS_FRAME_RATE;
 
     // Test images.
     uint32_t testImages = 0; // that the chip makes, one bit each

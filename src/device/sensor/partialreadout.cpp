@@ -159,7 +159,7 @@ uint32_t PartialReadoutModes(uint8_t boardType, uint16_t sensorId, uint32_t trig
                });
     });
     if (offer == std::end(offers)) return 0;
-    switch (trigger & VX_TRIGGER_KIND) {
+    switch (trigger & VX_TRIGGER_KIND_MASK) {
     case VX_TRIGGER_OFF:
         return offer->free;
     case VX_TRIGGER_FALLING:

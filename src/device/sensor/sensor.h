@@ -212,7 +212,7 @@ public:
     // Switches, numbers and commands that only some sensors have.
     virtual std::optional<PropRange> RangeOf(Prop) const { return {}; } // nothing: it lacks the prop now
     bool Has(Prop prop) const { return RangeOf(prop).has_value(); }
-    virtual uint32_t Features() const { return 0; } // VX_FEATURE_CAN_..., besides those of its props
+    virtual uint32_t Features() const { return 0; } // VX_FEATURE_SUPPORTS_..., besides those of its props
     virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
 
     // Registers that applications may reach: extended ones by numbers of the family, others by their

@@ -34,7 +34,7 @@ enum class Prop : uint8_t {
     NoiseCorrection,    // the board corrects the noise of the columns
     HotPixelCorrection, // the chip itself corrects hot pixels
     ShutterMode,        // VX_SHUTTER_..., of a sensor with more kinds than one switch can choose
-    LogMode,            // VX_LOG_...; LogValue and LogGain only count with VX_LOG_BY_HAND
+    LogMode,            // VX_LOG_RESPONSE_...; LogValue and LogGain only count with VX_LOG_RESPONSE_MANUAL
     LogValue,
     LogGain,
     LineScan, // every line of the image shows the same line of the sensor, ScannedLine

@@ -123,8 +123,8 @@ Status SetDirections(const Order &order)
 // ---- The flash output
 
 template <uint32_t... functions> constexpr uint32_t setOf = ((1U << functions) | ...);
-constexpr uint32_t lowFlashes = setOf<VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_LOW>,
-                   highFlashes = setOf<VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_HIGH>;
+constexpr uint32_t lowFlashes = setOf<VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_RUN_LOW>,
+                   highFlashes = setOf<VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_RUN_HIGH>;
 
 // What the selected line does. One that does something unknown is switched off.
 uint32_t FunctionOfLine(Features &features)

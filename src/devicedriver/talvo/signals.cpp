@@ -57,9 +57,9 @@ void ConfigureOutputLine(Features &features, int line, uint32_t function)
         features.Try("LineInverter", false);
         if (features.Try("UserOutputSelector", LevelName(line)))
             features.Try("UserOutputValue", function == VX_FLASH_STEADY_HIGH);
-    } else if (function <= VX_FLASH_FREE_HIGH) {
+    } else if (function <= VX_FLASH_FREE_RUN_HIGH) {
         if (!features.Try("LineSource", "FlashActive")) features.Try("LineSource", "ExposureActive");
-        features.Try("LineInverter", function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_FREE_LOW);
+        features.Try("LineInverter", function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_FREE_RUN_LOW);
     }
 }
 

@@ -34,7 +34,7 @@ void CheckNumber(uint32_t address)
 
 uint32_t AptinaSensor::Features() const
 {
-    return VX_FEATURE_CAN_TEMPERATURE | (extended ? VX_FEATURE_CAN_BIT_DEPTH : 0);
+    return VX_FEATURE_SUPPORTS_TEMPERATURE | (extended ? VX_FEATURE_SUPPORTS_BIT_DEPTH : 0);
 }
 
 std::optional<PropRange> AptinaSensor::RangeOf(Prop prop) const

@@ -223,7 +223,7 @@ void AptinaSensor::DescribeFlash(RegisterBatch &batch) const
     constexpr uint32_t on = 0x2000, inverted = 0x80, timed = 0x10;
     if (!mipi) return;
     const auto [function, duration] = board.GetFlash();
-    const bool low = function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_FREE_LOW ||
+    const bool low = function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_FREE_RUN_LOW ||
                      function == VX_FLASH_STEADY_LOW;
     const double length = std::min((duration * state.clock.OfLane() + 256) / 512, 65535.0);
     batch.Write(at::flashLength, duration ? static_cast<uint32_t>(length) : 0x3FF);

@@ -166,7 +166,7 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
     const auto &clocks = row.highestClocks;
     row.highestClock = usb ? clocks.usb : boardType == fastNetwork ? clocks.fastNetwork : clocks.network;
     model.testImages |= color ? VX_TEST_IMAGE_COLOR_STRIPES | VX_TEST_IMAGE_MOVING_COLOR_STRIPES
-                              : VX_TEST_IMAGE_GREY_STRIPES | VX_TEST_IMAGE_MOVING_GREY_STRIPES;
+                              : VX_TEST_IMAGE_GRAY_STRIPES | VX_TEST_IMAGE_MOVING_GRAY_STRIPES;
     if (row.hasVoltage) model.i2cAddresses = {voltageDevice};
     if (color)
         model.blackLevelKinds.offset = BlackLevelKinds::never;

@@ -50,9 +50,9 @@ constexpr struct Pattern {
     bool colored = false, moves = false;
 } testPatterns[] = {{VX_TEST_IMAGE_WHITE, 5},
                     {VX_TEST_IMAGE_BLACK, 6},
-                    {VX_TEST_IMAGE_GREY_STRIPES, 0},
+                    {VX_TEST_IMAGE_GRAY_STRIPES, 0},
                     {VX_TEST_IMAGE_COLOR_STRIPES, 1, true},
-                    {VX_TEST_IMAGE_MOVING_GREY_STRIPES, 0, false, true},
+                    {VX_TEST_IMAGE_MOVING_GRAY_STRIPES, 0, false, true},
                     {VX_TEST_IMAGE_MOVING_COLOR_STRIPES, 1, true, true},
                     {VX_TEST_IMAGE_BOARD_2, 3},
                     {VX_TEST_IMAGE_BOARD_3, 4}};

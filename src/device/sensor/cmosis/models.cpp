@@ -27,7 +27,7 @@ constexpr Model Common(std::string_view name)
             .colors = &colors,
             .standardGains = {0, 9, 0, 13},
             .blackLevel = 14,
-            .testImages = VX_TEST_IMAGE_VERTICAL_WEDGE,
+            .testImages = VX_TEST_IMAGE_VERTICAL_RAMP,
             .withoutTestValue = error::notSupported,
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
             .byBoard = allItCan,
@@ -70,7 +70,7 @@ std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board)
     Require(facts.Kind().lvds);
     auto row = std::make_unique<CmosisModel>(*found);
     if (facts.IsOlderNetwork())
-        row->common.testImages |= VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
+        row->common.testImages |= VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_RAMP |
                                   VX_TEST_IMAGE_CHESSBOARD;
     ReadDarkLevels(*row, board.Driver());
     return std::make_unique<CmosisSensor>(std::move(row), id, board);

@@ -68,8 +68,8 @@ void CmosisSensor::WriteTestImage()
     constexpr std::pair<uint32_t, uint32_t> codes[] = {{0, 0},
                                                        {VX_TEST_IMAGE_WHITE, 1},
                                                        {VX_TEST_IMAGE_BLACK, 49},
-                                                       {VX_TEST_IMAGE_HORIZONTAL_WEDGE, 65},
-                                                       {VX_TEST_IMAGE_VERTICAL_WEDGE, 17},
+                                                       {VX_TEST_IMAGE_HORIZONTAL_RAMP, 65},
+                                                       {VX_TEST_IMAGE_VERTICAL_RAMP, 17},
                                                        {VX_TEST_IMAGE_CHESSBOARD, 289}};
     if (!IsOnOlderNetwork()) return;
     for (const auto &[image, code] : codes)
@@ -128,24 +128,24 @@ void CmosisSensor::Accompany(Prop prop)
 
 uint32_t CmosisSensor::Features() const
 {
-    return VX_FEATURE_CAN_BIT_DEPTH | VX_FEATURE_CAN_TEMPERATURE |
-           (CorrectsNoise() && HasFactoryTable() ? VX_FEATURE_CAN_NOISE_CORRECTION : 0);
+    return VX_FEATURE_SUPPORTS_BIT_DEPTH | VX_FEATURE_SUPPORTS_TEMPERATURE |
+           (CorrectsNoise() && HasFactoryTable() ? VX_FEATURE_SUPPORTS_FPN_CORRECTION : 0);
 }
 
 void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (group != Group::Feature) return Sensor::Command(group, number, record);
     if (noise::RunTableCommand(board.Driver(), number, record)) {
-        if (number != VX_FEATURE_READ_NOISE_TABLE) FollowNoiseTable();
+        if (number != VX_FEATURE_READ_FPN_TABLE) FollowNoiseTable();
         return;
     }
     using Cmosis = CmosisSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Cmosis> features[] = {
-        Row(VX_FEATURE_HAS_NOISE_CORRECTION,
+        Row(VX_FEATURE_HAS_FPN_CORRECTION,
             [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
-        Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),
-        Row(VX_FEATURE_SET_NOISE_CORRECTION,
+        Row(VX_FEATURE_GET_FPN_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),
+        Row(VX_FEATURE_SET_FPN_CORRECTION,
             [](Cmosis s, Word on) {
                 Require(on <= 1);
                 Require(s.CorrectsNoise(), error::notSupported);

@@ -43,7 +43,7 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     case Prop::ShutterMode:
         return upTo(VX_SHUTTER_GLOBAL_ALTERNATIVE, VX_SHUTTER_GLOBAL, Frames::End);
     case Prop::LogMode:
-        return upTo(VX_LOG_BY_EXPOSURE, VX_LOG_BY_EXPOSURE);
+        return upTo(VX_LOG_RESPONSE_BY_EXPOSURE, VX_LOG_RESPONSE_BY_EXPOSURE);
     case Prop::LogValue:
         return PropRange{.min = double(row->log.least), .max = double(row->log.most)};
     case Prop::LogGain:
@@ -219,7 +219,7 @@ void E2vSensor::Start()
     const bool slept = chip.Read(control) & standby;
     const uint32_t shutter = HasWindows()                                            ? rolling | globalStart
                              : Is(Prop::LineScan) || Shutter() == VX_SHUTTER_ROLLING ? uint32_t{rolling}
-                             : Shutter() == VX_SHUTTER_GLOBAL_START                  ? uint32_t{globalStart}
+                             : Shutter() == VX_SHUTTER_GLOBAL_RESET                  ? uint32_t{globalStart}
                                                                                      : 0;
     chip.Write(control, shutter | (IsTriggered() ? uint32_t{onTrigger} : freeRunning | video));
     if (slept) AwaitStatus(busy | ready, ready);

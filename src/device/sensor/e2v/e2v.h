@@ -58,14 +58,14 @@ struct E2vModel {
     struct {
         uint8_t global, rolling, lineScan;
     } blackLevels;
-    struct LogGain { // for VX_LOG_BY_HAND: bit 7 of the bias, the gain's code, bits of the timing
+    struct LogGain { // for VX_LOG_RESPONSE_MANUAL: bit 7 of the bias, the gain's code, bits of the timing
         bool bias;
         uint32_t code, timing = 0;
     };
     struct {
         int offset; // from Prop::LogValue to the chip's value
         int least, most;
-        uint32_t factory; // the chip's value for VX_LOG_FACTORY
+        uint32_t factory; // the chip's value for VX_LOG_RESPONSE_FACTORY
         std::span<const LogGain> gains;
         int standardGain;
         uint32_t (*byExposure)(double ms, bool global);
@@ -168,7 +168,7 @@ private:
     void Write(Frames frames) override;
     void Start() override;
 
-    bool IsLogByHand() const { return state[Prop::LogMode] == int{VX_LOG_BY_HAND}; }
+    bool IsLogByHand() const { return state[Prop::LogMode] == int{VX_LOG_RESPONSE_MANUAL}; }
     bool IsNarrow() const { return state.partial || Is(Prop::LineScan); }
     void CheckModes() const;
     void WriteModes();

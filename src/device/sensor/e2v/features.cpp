@@ -2,7 +2,7 @@
 #include "core/commands.h"
 #include "device/sensor/e2v/e2v.h"
 
-static_assert(sizeof(VxWindowLimits) == 128);
+static_assert(sizeof(VxExposureWindowLimits) == 128);
 
 namespace sensor {
 
@@ -65,7 +65,7 @@ struct E2vFeatures {
 
     // ---- Windows of the exposure
 
-    static VxWindowLimits GetLimits(Chip chip)
+    static VxExposureWindowLimits GetLimits(Chip chip)
     {
         constexpr double least = Table::leastTime;
         Needs(chip.Has(Prop::WindowMode));
@@ -94,7 +94,7 @@ struct E2vFeatures {
 
     static void SetWindows(Chip chip, const Windows &windows)
     {
-        const VxWindowLimits limits = GetLimits(chip);
+        const VxExposureWindowLimits limits = GetLimits(chip);
         Needs(chip.state.triggered);
         std::vector<ExposureWindow> table;
         for (double sum = 0; const auto &[pause, length] : windows) {
@@ -158,12 +158,12 @@ constexpr CommandOf<E2vSensor &> features[] = {
     Row<F::Get<Prop::LogGain>>(VX_FEATURE_GET_LOG_GAIN),
     Row<F::Set<Prop::LogGain>>(VX_FEATURE_SET_LOG_GAIN),
 
-    Row<F::GetLimits>(VX_FEATURE_GET_WINDOW_LIMITS),
-    Row<F::GetWindows>(VX_FEATURE_GET_WINDOWS),
-    Row<F::SetWindows>(VX_FEATURE_SET_WINDOWS),
-    Row<F::GetStandard<Prop::WindowMode>>(VX_FEATURE_GET_WINDOW_MODE_DEFAULT),
-    Row<F::Get<Prop::WindowMode>>(VX_FEATURE_GET_WINDOW_MODE),
-    Row<F::SetWindowMode>(VX_FEATURE_SET_WINDOW_MODE),
+    Row<F::GetLimits>(VX_FEATURE_GET_EXPOSURE_WINDOW_LIMITS),
+    Row<F::GetWindows>(VX_FEATURE_GET_EXPOSURE_WINDOWS),
+    Row<F::SetWindows>(VX_FEATURE_SET_EXPOSURE_WINDOWS),
+    Row<F::GetStandard<Prop::WindowMode>>(VX_FEATURE_GET_EXPOSURE_WINDOW_MODE_DEFAULT),
+    Row<F::Get<Prop::WindowMode>>(VX_FEATURE_GET_EXPOSURE_WINDOW_MODE),
+    Row<F::SetWindowMode>(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE),
 
     Row<F::SetOfTwins<&E2vState::twinOutput, 4>>(VX_FEATURE_SET_TWIN_OUTPUT),
     Row<F::SetOfTwins<&E2vState::selectedTwin, 2>>(VX_FEATURE_SELECT_TWIN),
@@ -180,10 +180,10 @@ constexpr CommandOf<E2vSensor &> features[] = {
 
 uint32_t E2vSensor::Features() const
 {
-    return row->shutterModes | VX_FEATURE_CAN_LOG_MODE |
-           (Has(Prop::LineScan) ? VX_FEATURE_CAN_LINE_SCAN | VX_FEATURE_CAN_SCANNED_LINE : 0) |
-           (Has(Prop::WindowMode) ? VX_FEATURE_CAN_WINDOWS : 0) |
-           (Has(Prop::RepeatedStart) ? VX_FEATURE_CAN_REPEATED_START : 0);
+    return row->shutterModes | VX_FEATURE_SUPPORTS_LOG_MODE |
+           (Has(Prop::LineScan) ? VX_FEATURE_SUPPORTS_LINE_SCAN | VX_FEATURE_SUPPORTS_SCANNED_LINE : 0) |
+           (Has(Prop::WindowMode) ? VX_FEATURE_SUPPORTS_EXPOSURE_WINDOWS : 0) |
+           (Has(Prop::RepeatedStart) ? VX_FEATURE_SUPPORTS_REPEATED_START : 0);
 }
 
 void E2vSensor::Command(Group group, uint32_t number, std::span<std::byte> record)

@@ -48,7 +48,7 @@ constexpr struct Mode {
      {{0xF400, 0x9715, 0xA7A5}, {0xF48B, 0x9715, 0xA7A5, 0x7E55, 0x506F}, {0xF48B, 0x933F, 0xA4A4, 0x7E55, 0x506F}}},
     {VX_SHUTTER_ROLLING, a, 0x300,
      {{0x0000, 0x9703, 0xA7B5}, {0x007F, 0x9700, 0xA7B5, 0x7E55, 0x546F}, {0x007F, 0x9704, 0xA7B7, 0x0000, 0x4D6F}}},
-    {VX_SHUTTER_GLOBAL_START, a, 0x300,
+    {VX_SHUTTER_GLOBAL_RESET, a, 0x300,
      {{0x0000, 0x9703, 0xA7B5}, {0x007F, 0x9706, 0xA7B5},                 {0x007F, 0x9704, 0xA7B7}}},
     {lineScan, a, 0x300,
      {{0x0018, 0x9703, 0xA7A5}, {0x007F, 0x9700, 0xA7B5, 0x7E55, 0x546F}, {0x007F, 0x9704, 0xA7B7, 0x0000, 0x4D6F}}}};
@@ -202,7 +202,7 @@ constexpr E2vModel Row560()
                  .partialClock = 86,
                  .partialClockOnNetwork = 85,
                  .rateOnSlowBoards = 15,
-                 .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START |
+                 .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_RESET |
                                  VX_SHUTTER_GLOBAL_ALTERNATIVE,
                  .blackLevels = {116, 128, 128},
                  .log = {2, -2, 12, 1, gains560, 3, Log560},
@@ -232,7 +232,7 @@ constexpr E2vModel Row570()
                  .partialClock = 128,
                  .partialClockOnNetwork = 72,
                  .rateOnSlowBoards = 11.46,
-                 .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START,
+                 .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_RESET,
                  .blackLevels = {90, 132, 127},
                  .log = {6, 0, 8, 6, gains570, 1, Log570},
                  .whiteImage = white570,

@@ -113,7 +113,8 @@ Range E2vSensor::FrameTimes() const
 std::optional<Range> E2vSensor::LongExposures() const
 {
     const double mode = state[Prop::LogMode];
-    if (!row->longExposure || (mode != int{VX_LOG_OFF} && mode != int{VX_LOG_BY_EXPOSURE})) return {};
+    if (!row->longExposure || (mode != int{VX_LOG_RESPONSE_OFF} && mode != int{VX_LOG_RESPONSE_BY_EXPOSURE}))
+        return {};
     const double line = Timing().line;
     return Range{Pace().shortest, std::min(line * mostShutter, longestExposure), line};
 }

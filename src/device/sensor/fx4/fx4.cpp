@@ -34,7 +34,7 @@ constexpr Model Common(std::string_view name)
             .blackLevelKinds = {.switches = true, .automaticOffset = 128},
             .automaticBlackLevel = true,
             .blackLevel = 127,
-            .automatics = VX_AUTO_CAN_GAIN,
+            .automatics = VX_AUTO_SUPPORTS_GAIN,
             .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_SENSOR_1};
 }
 

@@ -16,7 +16,7 @@ double PercentAbove1(double stage) { return std::round((stage - 1) * 100); }
 
 } // namespace
 
-uint32_t ImxSensor::Features() const { return row.tenBits ? VX_FEATURE_CAN_BIT_DEPTH : 0; }
+uint32_t ImxSensor::Features() const { return row.tenBits ? VX_FEATURE_SUPPORTS_BIT_DEPTH : 0; }
 
 std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 {
@@ -92,8 +92,8 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     static constexpr CommandOf<Imx> features[] = {
         Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return Word(s.state[Prop::ShutterOption]); }),
         Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word option) { s.SetShutterOption(option); }),
-        Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
-        Row(VX_FEATURE_SET_FIXED_FRAME, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
+        Row(VX_FEATURE_GET_FRAME_LENGTH_FIXED, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
+        Row(VX_FEATURE_SET_FRAME_LENGTH_FIXED, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
     };
     RunCommand(features, {}, *this, number, record);
 }

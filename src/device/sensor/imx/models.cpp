@@ -105,8 +105,8 @@ constexpr HotPixelTraits places178{{{2}}}, places290{{{-4}}};
 
 // ---- Models
 
-constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
-                                VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS |
+constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_RAMP |
+                                VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_GRAY | VX_TEST_IMAGE_VERTICAL_BARS |
                                 VX_TEST_IMAGE_LINE | VX_TEST_IMAGE_COLUMN | VX_TEST_IMAGE_CHESSBOARD;
 
 struct Traits {

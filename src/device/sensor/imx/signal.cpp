@@ -67,7 +67,7 @@ namespace {
 // rises.
 constexpr bool HasLevel(uint32_t image)
 {
-    return image & (VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS | VX_TEST_IMAGE_CHESSBOARD);
+    return image & (VX_TEST_IMAGE_GRAY | VX_TEST_IMAGE_VERTICAL_BARS | VX_TEST_IMAGE_CHESSBOARD);
 }
 
 } // namespace
@@ -76,7 +76,7 @@ std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 {
     const uint32_t levels = state.clock.depth == VX_BIT_DEPTH_10 ? 1024 : 4096;
     switch (image) {
-    case VX_TEST_IMAGE_GREY:
+    case VX_TEST_IMAGE_GRAY:
         return {0, levels - 1};
     case VX_TEST_IMAGE_VERTICAL_BARS:
     case VX_TEST_IMAGE_CHESSBOARD:
@@ -104,9 +104,9 @@ void ImxSensor::WriteTestImage()
     switch (OwnTestImage().image) {
     case VX_TEST_IMAGE_WHITE: pattern = 3; values = {most, most}; break;
     case VX_TEST_IMAGE_BLACK: pattern = 3; values = {1, 1}; break;
-    case VX_TEST_IMAGE_HORIZONTAL_WEDGE: pattern = 2; break;
+    case VX_TEST_IMAGE_HORIZONTAL_RAMP: pattern = 2; break;
     case VX_TEST_IMAGE_FADING_BARS: pattern = value ? 7 : 6; break;
-    case VX_TEST_IMAGE_GREY: pattern = 3; values = {level, level}; break;
+    case VX_TEST_IMAGE_GRAY: pattern = 3; values = {level, level}; break;
     case VX_TEST_IMAGE_VERTICAL_BARS: pattern = 3; values = {level, most - level + 1}; break;
     case VX_TEST_IMAGE_CHESSBOARD: pattern = 1; values = {level, most - level + 1}; break;
     case VX_TEST_IMAGE_LINE: pattern = 5; values = {most, 1, 0, map.window.top + 10 + value}; break;

@@ -69,10 +69,10 @@ constexpr Field extended[] = {
 };
 // clang-format on
 
-constexpr uint32_t anyTestImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK |
-                                   VX_TEST_IMAGE_HORIZONTAL_WEDGE | VX_TEST_IMAGE_VERTICAL_WEDGE |
-                                   VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_LEVEL |
-                                   VX_TEST_IMAGE_HORIZONTAL_BARS | VX_TEST_IMAGE_VERTICAL_BARS,
+constexpr uint32_t anyTestImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_RAMP |
+                                   VX_TEST_IMAGE_VERTICAL_RAMP | VX_TEST_IMAGE_DIAGONAL_RAMP |
+                                   VX_TEST_IMAGE_LEVEL | VX_TEST_IMAGE_HORIZONTAL_BARS |
+                                   VX_TEST_IMAGE_VERTICAL_BARS,
                    colorTestImages = VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN |
                                      VX_TEST_IMAGE_BLUE;
 

@@ -74,8 +74,8 @@ constinit const MicronModel micron::mt9v022{
                .colors = &colors,
                .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
-               .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
-                             VX_TEST_IMAGE_VERTICAL_WEDGE | VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_GREY,
+               .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_RAMP |
+                             VX_TEST_IMAGE_VERTICAL_RAMP | VX_TEST_IMAGE_DIAGONAL_RAMP | VX_TEST_IMAGE_GRAY,
                .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}},
                .byBoard = {.subsampling = byTwo | byFour},
                .oddities = {.plainTestImages = true}},
@@ -163,7 +163,7 @@ Flash Mt9v022::GlobalFlash() const
 
 std::pair<uint32_t, uint32_t> Mt9v022::TestImageRange(uint32_t image) const
 {
-    return {0, image == VX_TEST_IMAGE_GREY ? 1023 : 0};
+    return {0, image == VX_TEST_IMAGE_GRAY ? 1023 : 0};
 }
 
 uint32_t Mt9v022::TestPattern() const
@@ -174,10 +174,10 @@ uint32_t Mt9v022::TestPattern() const
     case 0: return testPattern;
     case VX_TEST_IMAGE_WHITE: return 0x27FF;
     case VX_TEST_IMAGE_BLACK: return testPattern | 0x2000u;
-    case VX_TEST_IMAGE_HORIZONTAL_WEDGE: return 0x2800;
-    case VX_TEST_IMAGE_VERTICAL_WEDGE: return 0x3000;
-    case VX_TEST_IMAGE_DIAGONAL_WEDGE: return 0x3800;
-    case VX_TEST_IMAGE_GREY: return 0x2400 | value;
+    case VX_TEST_IMAGE_HORIZONTAL_RAMP: return 0x2800;
+    case VX_TEST_IMAGE_VERTICAL_RAMP: return 0x3000;
+    case VX_TEST_IMAGE_DIAGONAL_RAMP: return 0x3800;
+    case VX_TEST_IMAGE_GRAY: return 0x2400 | value;
     default: Fail(error::notSupportedByCamera);
     }
     // clang-format on

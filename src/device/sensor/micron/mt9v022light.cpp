@@ -101,8 +101,9 @@ void Mt9v022::SetPoints(std::vector<KneePoint> next)
 uint32_t Mt9v022::Supported() const
 {
     constexpr uint32_t nameless = 0x8000; // a bit that no command belongs to
-    return VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_FRAME_RATE |
-           VX_AUTO_SENSOR_CAN_REFERENCE | VX_AUTO_SENSOR_CAN_SPEED | nameless;
+    return VX_AUTO_SENSOR_SUPPORTS_EXPOSURE | VX_AUTO_SENSOR_SUPPORTS_GAIN |
+           VX_AUTO_SENSOR_SUPPORTS_FRAME_RATE | VX_AUTO_SENSOR_SUPPORTS_REFERENCE |
+           VX_AUTO_SENSOR_SUPPORTS_SPEED | nameless;
 }
 
 void Mt9v022::DescribeRegulators(RegisterBatch &batch) const

@@ -9,9 +9,9 @@ namespace sensor::mt9p111 {
 namespace {
 
 // Focus commands whose record is one number, but may be longer.
-constexpr uint32_t withNumber[] = {VX_FOCUS_GET_SUPPORTED,  VX_FOCUS_GET_CONTINUOUS, VX_FOCUS_SET_PLACE,
-                                   VX_FOCUS_GET_PLACE,      VX_FOCUS_GET_PLACE_MIN,  VX_FOCUS_GET_PLACE_MAX,
-                                   VX_FOCUS_GET_PLACE_STEP, VX_FOCUS_GET_STATE};
+constexpr uint32_t withNumber[] = {
+    VX_FOCUS_GET_SUPPORTED,    VX_FOCUS_GET_CONTINUOUS,   VX_FOCUS_SET_POSITION,      VX_FOCUS_GET_POSITION,
+    VX_FOCUS_GET_POSITION_MIN, VX_FOCUS_GET_POSITION_MAX, VX_FOCUS_GET_POSITION_STEP, VX_FOCUS_GET_STATE};
 
 using Weights = std::array<uint32_t, 25>;
 constexpr uint32_t percents[] = {0, 33, 50, 66};
@@ -96,13 +96,13 @@ struct Mt9p111::Commands {
         // clang-format off
         static constexpr CommandOf<Mt9p111 &> features[] = {
             Row<GetTemperature>(VX_FEATURE_GET_TEMPERATURE),
-            Row<SetNoiseMode>(VX_FEATURE_SET_NOISE_MODE),
-            Row(VX_FEATURE_GET_NOISE_MODE,         [](Mt9p111 &chip) -> uint32_t { return chip.state.module.lessNoise; }),
-            Row(VX_FEATURE_GET_NOISE_MODE_DEFAULT, [](Mt9p111 &chip) -> uint32_t { return chip.offers.standard.lessNoise; }),
+            Row<SetNoiseMode>(VX_FEATURE_SET_NOISE_REDUCTION),
+            Row(VX_FEATURE_GET_NOISE_REDUCTION,         [](Mt9p111 &chip) -> uint32_t { return chip.state.module.lessNoise; }),
+            Row(VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT, [](Mt9p111 &chip) -> uint32_t { return chip.offers.standard.lessNoise; }),
         };
         static constexpr CommandOf<Mt9p111 &> zoom[] = {Row<SetZoom>(VX_ZOOM_SET)};
         static constexpr CommandOf<Mt9p111 &> focus[] = {
-            Row<GetPlace>(VX_FOCUS_GET_PLACE),
+            Row<GetPlace>(VX_FOCUS_GET_POSITION),
             Row<GetRoom<&W::width, &W::height>>(VX_FOCUS_GET_WINDOW_POSITION_MAX),
             Row<GetRoom<&W::x, &W::y>>(VX_FOCUS_GET_WINDOW_SIZE_MAX),
             Row(VX_FOCUS_SET_ZONES,         [](Mt9p111 &chip, Weights next) { chip.Adjust(chip.state.module.zones, ZonesOf(next)); }),

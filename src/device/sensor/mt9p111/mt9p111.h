@@ -77,8 +77,8 @@ public:
     std::optional<PropRange> RangeOf(Prop prop) const override;
     uint32_t Features() const override
     {
-        return VX_FEATURE_CAN_TEMPERATURE | VX_FEATURE_CAN_JPEG_LEVEL | VX_FEATURE_CAN_NOISE_MODE |
-               VX_FEATURE_CAN_EFFECT;
+        return VX_FEATURE_SUPPORTS_TEMPERATURE | VX_FEATURE_SUPPORTS_JPEG_QUALITY |
+               VX_FEATURE_SUPPORTS_NOISE_REDUCTION | VX_FEATURE_SUPPORTS_EFFECT;
     }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     Automatics *GetAutomatics() override { return this; }

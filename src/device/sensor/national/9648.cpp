@@ -29,7 +29,8 @@ constexpr NationalModel national9648{
                .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
                .blackLevel = 128,
-               .automatics = VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE},
+               .automatics =
+                   VX_AUTO_SUPPORTS_EXPOSURE | VX_AUTO_SUPPORTS_GAIN | VX_AUTO_SUPPORTS_WHITE_BALANCE},
     .bins = true,
     .mostClock = 27,
     .standardClock = 20,

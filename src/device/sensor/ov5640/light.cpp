@@ -19,7 +19,8 @@ uint32_t CodeFor(double value, Scale from, Scale to) { return uint32_t(Rescaled(
 uint32_t Ov5640::Supported() const
 {
     constexpr uint32_t colors = 0x38; // the chip regulates red, green and blue
-    return VX_AUTO_SENSOR_CAN_BOTH | VX_AUTO_SENSOR_CAN_BALANCE | VX_AUTO_SENSOR_CAN_REFERENCE | colors;
+    return VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN | VX_AUTO_SENSOR_SUPPORTS_WHITE_BALANCE |
+           VX_AUTO_SENSOR_SUPPORTS_REFERENCE | colors;
 }
 
 void Ov5640::Switch(Function function, bool on)

@@ -35,7 +35,10 @@ public:
     bool TakesTriggerDelay() const override { return false; }
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
-    uint32_t Features() const override { return VX_FEATURE_CAN_JPEG_LEVEL | VX_FEATURE_CAN_EFFECT; }
+    uint32_t Features() const override
+    {
+        return VX_FEATURE_SUPPORTS_JPEG_QUALITY | VX_FEATURE_SUPPORTS_EFFECT;
+    }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     Automatics *GetAutomatics() override { return this; }
     Module *GetModule() override { return this; }

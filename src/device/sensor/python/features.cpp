@@ -20,7 +20,7 @@ constexpr uint32_t registerCount = 512;
 
 uint32_t PythonSensor::Features() const
 {
-    return state.automaticBlackLevel ? VX_FEATURE_CAN_NOISE_CORRECTION : 0;
+    return state.automaticBlackLevel ? VX_FEATURE_SUPPORTS_FPN_CORRECTION : 0;
 }
 
 std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
@@ -66,29 +66,29 @@ void PythonSensor::Command(Group group, uint32_t number, std::span<std::byte> re
     using Word = uint32_t;
     static constexpr auto hasTable = [](Python s) { return Word(s.HasNoiseTable()); };
     static constexpr CommandOf<Python> features[] = {
-        Row(VX_FEATURE_HAS_NOISE_CORRECTION, hasTable),
-        Row(VX_FEATURE_HAS_NOISE_TABLE, hasTable),
-        Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Python s) { return Word(s.correction.IsOn()); }),
-        Row(VX_FEATURE_SET_NOISE_CORRECTION,
+        Row(VX_FEATURE_HAS_FPN_CORRECTION, hasTable),
+        Row(VX_FEATURE_HAS_FPN_TABLE, hasTable),
+        Row(VX_FEATURE_GET_FPN_CORRECTION, [](Python s) { return Word(s.correction.IsOn()); }),
+        Row(VX_FEATURE_SET_FPN_CORRECTION,
             [](Python s, Word on) {
                 Require(s.state.automaticBlackLevel, error::notSupported);
                 Require(on <= 1);
                 Require(!on || !s.noiseTable.empty(), error::notSupported);
                 s.Change(s.state[Prop::NoiseCorrection], on);
             }),
-        Row(VX_FEATURE_RESET_NOISE_CORRECTION,
+        Row(VX_FEATURE_RESET_FPN_CORRECTION,
             [](Python s) {
                 s.CheckNoiseTable();
                 s.Change(s.state[Prop::NoiseCorrection], 1);
                 return Word(1);
             }),
-        Row(VX_FEATURE_GET_NOISE_TABLE_IN_USE,
+        Row(VX_FEATURE_GET_FPN_TABLE_IN_USE,
             [](Python s) {
                 s.CheckNoiseTable();
                 return Word(!(noise::FlagsOf(s.board.Driver(), noise::Table::Measured).value_or(0) &
                               noise::disabled));
             }),
-        Row(VX_FEATURE_SET_NOISE_TABLE_IN_USE,
+        Row(VX_FEATURE_SET_FPN_TABLE_IN_USE,
             [](Python s, Word on) {
                 s.CheckNoiseTable();
                 noise::SetDisabled(s.board.Driver(), !on);

@@ -91,7 +91,7 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
             .colors = &colors,
             .blackLevelKinds = {.switches = true},
             .automaticBlackLevel = true,
-            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY |
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GRAY |
                           uint32_t{isTiny ? VX_TEST_IMAGE_COLUMN_TEST : VX_TEST_IMAGE_VERTICAL_BARS},
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},

@@ -64,24 +64,24 @@ void PythonSensor::DescribeSignal(RegisterBatch &batch) const
 
 std::pair<uint32_t, uint32_t> PythonSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image == VX_TEST_IMAGE_GREY ? 1023 : 0};
+    return {0, image == VX_TEST_IMAGE_GRAY ? 1023 : 0};
 }
 
 void PythonSensor::CheckTestImage() const
 {
     const auto [image, value] = OwnTestImage();
     if (series.kind == Series::tiny) return;
-    Require(value == 0 || image == VX_TEST_IMAGE_GREY || !image);
+    Require(value == 0 || image == VX_TEST_IMAGE_GRAY || !image);
 }
 
 void PythonSensor::DescribeTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
     const uint32_t on =
-        image & (VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS)
+        image & (VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GRAY | VX_TEST_IMAGE_VERTICAL_BARS)
             ? 9
             : 0;
-    const uint32_t level = image == VX_TEST_IMAGE_WHITE ? 1023 : image == VX_TEST_IMAGE_GREY ? value : 0;
+    const uint32_t level = image == VX_TEST_IMAGE_WHITE ? 1023 : image == VX_TEST_IMAGE_GRAY ? value : 0;
     if (series.kind == Series::tiny) {
         const bool tests = image == VX_TEST_IMAGE_COLUMN_TEST && value != 0;
         batch.Write(220, tests ? 0x3366 : image == VX_TEST_IMAGE_COLUMN_TEST ? 0x3B39 : 0x3B2A);

@@ -89,15 +89,15 @@ struct StillModule::Commands {
             Row<Switch<&Search::anyPosture, true>> (VX_FACE_ENABLE_ANY_POSTURE),
             Row<Switch<&Search::anyPosture, false>>(VX_FACE_DISABLE_ANY_POSTURE),
             Row<Get<&Search::anyPosture>>          (VX_FACE_GET_ANY_POSTURE),
-            Row<Set<&Search::most>>                (VX_FACE_SET_MOST),
-            Row<Get<&Search::most>>                (VX_FACE_GET_MOST),
+            Row<Set<&Search::most>>                (VX_FACE_SET_COUNT_LIMIT),
+            Row<Get<&Search::most>>                (VX_FACE_GET_COUNT_LIMIT),
             Row<Set<&Search::size>>                (VX_FACE_SET_SIZE),
             Row<Get<&Search::size>>                (VX_FACE_GET_SIZE),
             Row<Tell<320>>                         (VX_FACE_GET_WIDTH),
             Row<Tell<240>>                         (VX_FACE_GET_HEIGHT),
             Row<ListFaces>                         (VX_FACE_GET_LIST),
-            Row(VX_FACE_GET_COUNT,    [](Self &self) { return uint32_t(self.FoundFaces().size()); }),
-            Row(VX_FACE_GET_MOST_MAX, [](Self &self) { return uint32_t(self.traits.mostFaces); }),
+            Row(VX_FACE_GET_COUNT,           [](Self &self) { return uint32_t(self.FoundFaces().size()); }),
+            Row(VX_FACE_GET_COUNT_LIMIT_MAX, [](Self &self) { return uint32_t(self.traits.mostFaces); }),
         };
         // clang-format on
         if (group == Group::Zoom) return zoom;

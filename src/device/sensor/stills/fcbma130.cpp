@@ -56,8 +56,9 @@ constexpr Traits row{
                .lamps = 255},
     .frameRate = 30,
     .rateRounding = 0,
-    .automatics = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_BALANCE |
-                  VX_AUTO_SENSOR_CAN_COMPENSATION | VX_AUTO_SENSOR_CAN_BACKLIGHT,
+    .automatics = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE | VX_AUTO_SENSOR_SUPPORTS_GAIN |
+                  VX_AUTO_SENSOR_SUPPORTS_WHITE_BALANCE | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION |
+                  VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION,
     .unknownSize = error::invalidImageSize,
     .nullRecord = error::nullPointer,
     .shutterRegister = at::shutter,
@@ -87,16 +88,19 @@ public:
 
     Clocks PixelClocks() const override { return {81, 81, 81}; }
     uint32_t LeastTimeout() const override { return state.triggered ? 10'000 : 0; }
-    uint32_t Features() const override { return VX_FEATURE_CAN_NOISE_MODE | VX_FEATURE_CAN_OUTPUT_SWITCH; }
+    uint32_t Features() const override
+    {
+        return VX_FEATURE_SUPPORTS_NOISE_REDUCTION | VX_FEATURE_SUPPORTS_OUTPUT_SWITCH;
+    }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
     void OnFlash() override
     {
         // The module can only make the flash high during stills. When the trigger is switched off, capture
-        // turns VX_FLASH_TRIGGERED_HIGH into VX_FLASH_FREE_HIGH, so that is taken, too.
+        // turns VX_FLASH_TRIGGERED_HIGH into VX_FLASH_FREE_RUN_HIGH, so that is taken, too.
         const uint32_t function = board.GetFlash().function;
         Require(function == VX_FLASH_OFF || function == VX_FLASH_TRIGGERED_HIGH ||
-                function == VX_FLASH_FREE_HIGH);
+                function == VX_FLASH_FREE_RUN_HIGH);
         if (IsRunning()) FollowFlash();
     }
 
@@ -452,9 +456,9 @@ struct FcbMa130::Own {
             Row<Step>                      (VX_FOCUS_MOVE),
         };
         static constexpr CommandOf<Self &> features[] = {
-            Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_MODE),
-            Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_MODE),
-            Row<Tell<0>>                 (VX_FEATURE_GET_NOISE_MODE_DEFAULT),
+            Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_REDUCTION),
+            Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_REDUCTION),
+            Row<Tell<0>>                 (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
             Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
             Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
             Row<Tell<0>>                 (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
@@ -479,7 +483,7 @@ void FcbMa130::Command(Group group, uint32_t number, std::span<std::byte> record
     };
     if (is(Group::Focus, VX_FOCUS_SET_WINDOW, VX_FOCUS_GET_WINDOW_POSITION_MAX))
         Require(now.freeWindow || number == VX_FOCUS_GET_WINDOW_DEFAULT, error::notSupportedByCamera);
-    Require(!is(Group::Feature, VX_FEATURE_SET_MOVIE_PATH, VX_FEATURE_GET_MOVIE_PATH_DEFAULT),
+    Require(!is(Group::Feature, VX_FEATURE_SET_MOVIE_PIPELINE, VX_FEATURE_GET_MOVIE_PIPELINE_DEFAULT),
             error::notSupportedByCamera);
     Require(!is(Group::FaceDetection, VX_FACE_GET_LIST, VX_FACE_GET_COUNT) || !state.triggered,
             error::unspecified);

@@ -78,8 +78,9 @@ constexpr Traits row{
                .lamps = 63},
     .frameRate = 15,
     .rateRounding = 0.25,
-    .automatics = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_BALANCE |
-                  VX_AUTO_SENSOR_CAN_COMPENSATION | VX_AUTO_SENSOR_CAN_FACES | VX_AUTO_SENSOR_CAN_BACKLIGHT,
+    .automatics = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE | VX_AUTO_SENSOR_SUPPORTS_GAIN |
+                  VX_AUTO_SENSOR_SUPPORTS_WHITE_BALANCE | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION |
+                  VX_AUTO_SENSOR_SUPPORTS_FACE_METERING | VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION,
     .unknownSize = error::invalidParameter,
     .nullRecord = error::invalidParameter,
     .shutterRegister = at::shutter,
@@ -115,7 +116,7 @@ public:
     }
 
     uint32_t LeastTimeout() const override { return std::max(7000U, uint32_t(15'000 / state.frameRate)); }
-    uint32_t Features() const override { return VX_FEATURE_CAN_MOVIE_PATH; }
+    uint32_t Features() const override { return VX_FEATURE_SUPPORTS_MOVIE_PIPELINE; }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
     void LeaveStill() override
@@ -402,9 +403,9 @@ struct Mcb1172::Own {
             Row(VX_SCENE_GET_DEFAULT,   [](Self &) { return row.offers.standard.scene; }),
         };
         static constexpr CommandOf<Self &> features[] = {
-            Row<SetMoviePath>(VX_FEATURE_SET_MOVIE_PATH),
-            Row(VX_FEATURE_GET_MOVIE_PATH,         [](Self &self) -> uint32_t { return self.now.moviePath; }),
-            Row(VX_FEATURE_GET_MOVIE_PATH_DEFAULT, [](Self &) -> uint32_t { return row.offers.standard.moviePath; }),
+            Row<SetMoviePath>(VX_FEATURE_SET_MOVIE_PIPELINE),
+            Row(VX_FEATURE_GET_MOVIE_PIPELINE,         [](Self &self) -> uint32_t { return self.now.moviePath; }),
+            Row(VX_FEATURE_GET_MOVIE_PIPELINE_DEFAULT, [](Self &) -> uint32_t { return row.offers.standard.moviePath; }),
         };
         // clang-format on
         if (group == Group::Focus) return focus;
@@ -428,11 +429,11 @@ void Mcb1172::Command(Group group, uint32_t number, std::span<std::byte> record)
         uint32_t onlyLive = 0;   // commands that are refused while a trigger is set
     } rules[] = {
         {Group::Focus, VX_FOCUS_GET_FACES, error::notSupported,
-         bits(VX_FOCUS_GET_SUPPORTED, VX_FOCUS_GET_CONTINUOUS) | span(VX_FOCUS_GET_DISTANCE, VX_FOCUS_GET_PLACE_STEP),
-         bits(VX_FOCUS_GET_DISTANCE, VX_FOCUS_SET_PLACE)},
+         bits(VX_FOCUS_GET_SUPPORTED, VX_FOCUS_GET_CONTINUOUS) | span(VX_FOCUS_GET_DISTANCE, VX_FOCUS_GET_POSITION_STEP),
+         bits(VX_FOCUS_GET_DISTANCE, VX_FOCUS_SET_POSITION)},
         {Group::FaceDetection, VX_FACE_GET_HEIGHT, error::invalidParameter,
          bits(VX_FACE_GET_SUPPORTED, VX_FACE_SET_ANGLE, VX_FACE_GET_ANGLE, VX_FACE_GET_ANY_POSTURE, VX_FACE_GET_COUNT) |
-             span(VX_FACE_GET_MOST_MAX, VX_FACE_GET_HEIGHT),
+             span(VX_FACE_GET_COUNT_LIMIT_MAX, VX_FACE_GET_HEIGHT),
          bits(VX_FACE_DISABLE, VX_FACE_ENABLE)},
         {Group::ImageStabilization, VX_STABILIZATION_GET, error::notSupported,
          bits(VX_STABILIZATION_GET_SUPPORTED, VX_STABILIZATION_GET),

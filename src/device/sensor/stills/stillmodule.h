@@ -24,7 +24,7 @@ struct Traits {
     ModuleRow offers;
     double frameRate;    // by default
     double rateRounding; // added to a frame rate before it is cut to half frames a second
-    uint32_t automatics; // VX_AUTO_SENSOR_CAN_...
+    uint32_t automatics; // VX_AUTO_SENSOR_SUPPORTS_...
     KEM_RETURN_CODE unknownSize, nullRecord;
     uint16_t shutterRegister, balanceRegister; // the balance of red; that of blue follows
     int unmirrored;                            // parameter of command::mirror

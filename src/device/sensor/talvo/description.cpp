@@ -190,9 +190,9 @@ void TalvoDescription::FindDials(Features &camera)
     for (size_t i = 0; i < (color ? std::size(channels) : 1); i++) gains[i] = GainOf(camera, channels[i]);
     const bool colorGains = gains[1] || gains[2] || gains[3];
     model.masterOnly = {colorGains ? uint16_t(0) : talvoSensorId};
-    model.automatics = VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE |
-                       (camera.CanWrite(exposureName) ? VX_AUTO_CAN_EXPOSURE : 0) |
-                       (camera.CanWrite(rateName) ? VX_AUTO_CAN_FRAME_RATE : 0);
+    model.automatics = VX_AUTO_SUPPORTS_GAIN | VX_AUTO_SUPPORTS_WHITE_BALANCE |
+                       (camera.CanWrite(exposureName) ? VX_AUTO_SUPPORTS_EXPOSURE : 0) |
+                       (camera.CanWrite(rateName) ? VX_AUTO_SUPPORTS_FRAME_RATE : 0);
 }
 
 } // namespace sensor

@@ -182,7 +182,7 @@ Range TalvoSensor::FrameTimes() const
 
 Range TalvoSensor::Exposures() const
 {
-    if (!(model.automatics & VX_AUTO_CAN_EXPOSURE)) return {}; // the camera lacks it, or keeps its own
+    if (!(model.automatics & VX_AUTO_SUPPORTS_EXPOSURE)) return {}; // the camera lacks it, or keeps its own
     const auto camera = Camera();
     const auto [least, most, step] = camera->Limits(exposureName);
     // Without a frame rate, frames take as long as their exposure needs.
