@@ -30,8 +30,8 @@ static void print_pictures(uint32_t camera)
 
     VxRange exposure;
     if (vx_Exposure(camera, VX_EXPOSURE_GET_RANGE, &exposure, sizeof exposure) == VX_SUCCESS &&
-        exposure.maximum > 0)
-        printf("  exposure     %.3g to %.3g ms\n", exposure.minimum, exposure.maximum);
+        exposure.max > 0)
+        printf("  exposure     %.3g to %.3g ms\n", exposure.min, exposure.max);
 }
 
 /* Prints what only an open camera tells. Lines that a camera has no answer for are left out. */

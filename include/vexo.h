@@ -336,10 +336,10 @@ typedef struct {
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
     uint32_t height, width;            /* of the image memory */
-    uint32_t delivery_us;              /* how long the picture's conversion took */
-    uint8_t further_io_state;          /* of six lines */
+    uint32_t conversion_us;            /* how long the picture's conversion took */
+    uint8_t extra_io_state;            /* of six lines */
     uint8_t reserved3[3];
-    uint32_t lens_place;     /* of a liquid lens, when the picture came */
+    uint32_t lens_position;  /* of a liquid lens, when the picture came */
     uint32_t interface_word; /* of the camera's interface */
     uint32_t pixel_format;
 } VxImageInfo;
@@ -429,7 +429,7 @@ VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *para
 enum { VX_TRANSFER_IMAGE_DELAY = 1, VX_TRANSFER_PACKET_INTERVAL = 32 };
 enum { VX_TRANSFER_KEEP_IN_CAMERA = 1, VX_TRANSFER_TO_HOST = 2 };
 typedef struct {
-    uint32_t min, max, increment, standard, reserved;
+    uint32_t min, max, step, default_value, reserved;
 } VxTransferRange;
 enum {
     VX_TRANSFER_GET_SUPPORTED = 0,          /* VX_TRANSFER_IMAGE_DELAY and _PACKET_INTERVAL, or 0 */
@@ -733,7 +733,7 @@ VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
-    uint32_t min, max, increment, standard, reserved;
+    uint32_t min, max, step, default_value, reserved;
 } VxTriggerRange;
 enum {
     VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0: as long as the input is active */
@@ -1000,10 +1000,10 @@ VX_API int vx_WriteDACRegister(uint32_t handle);
 /* ---- Exposure and frame rate ---- */
 
 typedef struct {
-    double minimum, maximum, increment;
+    double min, max, step;
 } VxRange;
 typedef struct {
-    uint32_t minimum, maximum, increment; /* limits below 0 have to be read as int32_t */
+    uint32_t min, max, step; /* limits below 0 have to be read as int32_t */
 } VxIntegerRange;
 
 enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_FINE = 2, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_DUAL = 8 };
@@ -1054,12 +1054,12 @@ enum {
  * rate first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
-VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+VX_API int vx_GetExposureRange(uint32_t handle, double *min, double *max, double *step);
 
 enum {
     VX_PIXEL_CLOCK_GET_COUNT = 1, /* uint32_t: number of clocks to choose from */
     VX_PIXEL_CLOCK_GET_LIST = 2,  /* uint32_t[]: all of them */
-    VX_PIXEL_CLOCK_GET_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
+    VX_PIXEL_CLOCK_GET_RANGE = 3, /* VxIntegerRange; step 0: only the clocks of the list */
     VX_PIXEL_CLOCK_GET_DEFAULT = 4,
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
     /* uint32_t. The exposure keeps its time as far as it can; on a CCD with T3, its number of clocks; on
@@ -1074,7 +1074,7 @@ enum { VX_PIXEL_CLOCK_QUERY_DEFAULT = 0x8001, VX_PIXEL_CLOCK_QUERY_STEP = 0x8005
 /* The old form of VX_PIXEL_CLOCK_SET; VX_QUERY asks. */
 VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
 /* The old form of VX_PIXEL_CLOCK_GET_RANGE. Each pointer may be null. */
-VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
+VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *min, uint32_t *max);
 
 enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 };
 /* Sets the nearest frame rate that is possible; result, if not null, gets it, and the answers to VX_QUERY and
@@ -1082,7 +1082,7 @@ enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 };
  * longer than the frame is cut, and stays cut. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* Gets how long a frame can be, in seconds, for the present area and clock. */
-VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+VX_API int vx_GetFrameTimeRange(uint32_t handle, double *min, double *max, double *step);
 
 enum { VX_OPTIMAL_PIXEL_CLOCK = 1, VX_OPTIMAL_FRAME_RATE = 2 }; /* what to return, one bit each */
 typedef struct {
@@ -1440,8 +1440,8 @@ VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, ui
 
 enum { VX_SCALER_OFF = 0, VX_SCALER_ON = 1, VX_SCALER_SMOOTH = 2 /* added to VX_SCALER_ON */ };
 typedef struct {
-    uint32_t mode, steps;
-    double increment, minimum, maximum, current;
+    uint32_t mode, step_count;
+    double step, min, max, current;
     uint32_t supported_modes;
     uint8_t reserved[84];
 } VxSensorScalerInfo;
@@ -1626,7 +1626,7 @@ typedef struct {
     int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
     /* What a camera module offers, one bit each: meterings for exposure and for gain, modes of its
      * automatics, and of its white balance. SDK cameras have 1 in the last. */
-    uint32_t of_modules[4];
+    uint32_t module_modes[4];
 } VxAutoInfo;
 /* Gets the state of the automatics. */
 VX_API int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info);
@@ -1699,8 +1699,8 @@ enum {
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
 /* Gets the converters of a colour mode: the one in force, the default, and all. Each pointer may be null.
  * Supported is 0 while the clock is too fast for the mode. */
-VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
-                                uint32_t *supported);
+VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current,
+                                uint32_t *default_converter, uint32_t *supported);
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBORS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
@@ -1830,7 +1830,7 @@ enum {
     VX_LUT_LOCATION_OLD = 1000, /* the old functions set it; most cameras then take only the gamma */
 };
 enum {
-    VX_LUT_NOT_APPLIED = 0x1, /* curve and gamma can't act at the place that was set, or were refused */
+    VX_LUT_NOT_APPLIED = 0x1, /* curve and gamma can't act at the location that was set, or were refused */
     VX_LUT_IN_CAMERA = 0x10,
     VX_LUT_IN_CONVERSION = 0x20,
     VX_LUT_WITH_GAMMA = 0x100,
@@ -1838,9 +1838,9 @@ enum {
 };
 typedef struct {
     uint32_t enabled;
-    uint32_t word; /* VX_LUT_NOT_APPLIED to VX_LUT_WITH_CURVE; 0: there is nothing to apply */
-    uint32_t place;
-    uint32_t bits; /* of the table in use */
+    uint32_t flags;    /* VX_LUT_NOT_APPLIED to VX_LUT_WITH_CURVE; 0: there is nothing to apply */
+    uint32_t location; /* VX_LUT_LOCATION_... */
+    uint32_t bits;     /* of the table in use */
 } VxLutState;
 typedef struct {
     uint32_t camera, conversion; /* 1: it can take the present curve in the present colour mode */
@@ -2070,7 +2070,7 @@ VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value
 VX_API int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
 /* Gets the values that vx_SetSensorTestImage takes with a test image. If it takes none, some sensors answer 0
  * and 0, others an error. */
-VX_API int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
+VX_API int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *min, uint32_t *max);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_SetTestImage(uint32_t handle, uint32_t value);
 
@@ -2085,8 +2085,8 @@ typedef struct {
     VxKneePoint points[10];
 } VxKneePoints;
 typedef struct {
-    int32_t most, used; /* points */
-    double minimum_x, maximum_x, minimum_y, maximum_y;
+    int32_t max_count, count; /* of points */
+    double min_x, max_x, min_y, max_y;
     VxKneePoint defaults[10];
     uint8_t reserved[40];
 } VxKneePointInfo;
@@ -2153,7 +2153,7 @@ enum {
     VX_FOCUS_CALLBACK = 0x1000,
 };
 
-/* Kinds of a single search, and how many pictures each measures in a range of 1000 places. */
+/* Kinds of a single search, and how many pictures each measures in a range of 1000 positions. */
 enum {
     VX_SEARCH_GOLDEN_RATIO = 1,  /* 12; for a scene with one peak */
     VX_SEARCH_HILL_CLIMBING = 2, /* 10 to 34; takes the first peak */
@@ -2180,12 +2180,12 @@ typedef struct {
 } VxFocusArea;
 
 typedef struct {
-    int32_t min, max; /* of the places that are tried; -1: the limit of the lens */
+    int32_t min, max; /* of the positions that are tried; -1: the limit of the lens */
 } VxFocusLimits;
 
 /* Gets each sharpness of a single search, times 1000, on the thread that delivers pictures. Null: none. */
 typedef struct {
-    void (*function)(uint32_t place, int32_t sharpness, void *context);
+    void (*function)(uint32_t position, int32_t sharpness, void *context);
     void *context;
 } VxFocusCallback;
 
@@ -2253,7 +2253,7 @@ enum {
     VX_FOCUS_SET_WINDOW_PRESET = 30, /* 0: the middle; 1 to 8: a corner; 16 to 128: an edge */
     VX_FOCUS_GET_WINDOW_PRESET = 31,
     VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
-    VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 places */
+    VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 positions */
     VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the commands 18, 20 and 21 */
 };
 /* The focus of a camera's liquid lens, with a uint32_t unless stated otherwise. First set an area: a search
@@ -2280,11 +2280,11 @@ enum {
     VX_FEATURE_GET_LOG_MODE_DEFAULT = 11, /* VX_LOG_RESPONSE_... */
     VX_FEATURE_GET_LOG_MODE = 12,
     VX_FEATURE_SET_LOG_MODE = 13,
-    VX_FEATURE_GET_LOG_VALUE_DEFAULT = 14, /* int32_t, by hand: the higher, the sooner the response bends */
+    VX_FEATURE_GET_LOG_VALUE_DEFAULT = 14, /* int32_t, manual: the higher, the sooner the response bends */
     VX_FEATURE_GET_LOG_VALUE_RANGE = 15,   /* VxIntegerRange */
     VX_FEATURE_GET_LOG_VALUE = 16,
     VX_FEATURE_SET_LOG_VALUE = 17,
-    VX_FEATURE_GET_LOG_GAIN_DEFAULT = 18, /* by hand it takes the place of master gain and boost */
+    VX_FEATURE_GET_LOG_GAIN_DEFAULT = 18, /* manual; it takes the place of master gain and boost */
     VX_FEATURE_GET_LOG_GAIN_RANGE = 19,   /* VxIntegerRange */
     VX_FEATURE_GET_LOG_GAIN = 20,
     VX_FEATURE_SET_LOG_GAIN = 21,
@@ -2460,7 +2460,7 @@ typedef struct {
 } VxExposureWindow;
 typedef struct {
     VxRange pause, length, sum; /* of each window */
-    double least_first_sum, least_first_pause;
+    double min_first_sum, min_first_pause;
     uint32_t modes, count;
     uint8_t reserved[32];
 } VxExposureWindowLimits;
@@ -2663,7 +2663,7 @@ enum {
     VX_EVENT_OVERLAY_LOST = 16,       /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,        /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,             /* the camera's driver has a new status */
-    VX_EVENT_FOCUS_ENDED = 19,    /* a single search for the focus has ended, and the lens is in its place */
+    VX_EVENT_FOCUS_ENDED = 19,    /* a single search for the focus has ended, and the lens is in position */
     VX_EVENT_NOTICE = 20,         /* a notice of the driver, which it sends only while somebody listens */
     VX_EVENT_FORMAT_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
     VX_EVENT_FRAME_SKIPPED = 26,  /* more frames wait than vx_CaptureConfiguration allows */
@@ -2751,9 +2751,10 @@ typedef struct {
 } VxRawFrame;
 enum { VX_CALLBACK_RAW_FRAME = 1 };
 typedef struct {
-    uint32_t kind;                                                      /* VX_CALLBACK_RAW_FRAME */
-    int (*function)(void *user, VxRawFrame *frame, uint32_t *feedback); /* feedback and result are not used */
-    void *user;
+    uint32_t kind; /* VX_CALLBACK_RAW_FRAME */
+    /* Feedback and result are not used. */
+    int (*function)(void *context, VxRawFrame *frame, uint32_t *feedback);
+    void *context;
     uint32_t id; /* out */
 } VxCallback;
 enum {
@@ -2774,9 +2775,9 @@ VX_API int vx_GetComportNumber(uint32_t handle, uint32_t *number);
 
 enum { VX_COMPORT_NUMBER = 1 };
 typedef struct {
-    uint32_t flags;      /* VX_COMPORT_NUMBER: the camera keeps the number */
-    uint16_t number;     /* of the port, minus 100 */
-    uint8_t further[74]; /* of the driver's own */
+    uint32_t flags;  /* VX_COMPORT_NUMBER: the camera keeps the number */
+    uint16_t number; /* of the port, minus 100 */
+    uint8_t driver_data[74];
 } VxComportConfig;
 /* Sets the port up. */
 VX_API int vx_SetComportConfig(uint32_t device_id, const uint8_t identifier[16], uint16_t port,

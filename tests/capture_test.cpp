@@ -253,8 +253,8 @@ TEST(Capture, ACallbackCanStartItAnewAndEndIt)
 {
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
-    camera.capture.RegisterImageCallback({[](void *user, auto *, auto *) {
-                                              auto &camera = *static_cast<CaptureCamera *>(user);
+    camera.capture.RegisterImageCallback({[](void *context, auto *, auto *) {
+                                              auto &camera = *static_cast<CaptureCamera *>(context);
                                               std::this_thread::sleep_for(10ms); // more frames come
                                               const std::lock_guard lock(camera.handle);
                                               camera.capture.StopCapture();

@@ -189,8 +189,8 @@ TEST_F(ThreadsCaptureApi, CallbacksOfTwoCamerasChangeEachOtherWhileOthersTrigger
     End ends[] = {{handle, fast}, {fast, handle}};
     VxCallback callback{};
     callback.kind = VX_CALLBACK_RAW_FRAME;
-    callback.function = [](void *user, VxRawFrame *, uint32_t *) {
-        End &end = *static_cast<End *>(user);
+    callback.function = [](void *context, VxRawFrame *, uint32_t *) {
+        End &end = *static_cast<End *>(context);
         const int code = vx_SetPixelClock(end.other, ++end.calls % 2 ? 20 : 30);
         EXPECT_TRUE(code == 0 || code == VX_ACCESS_DENIED) << code;
         return 0;
@@ -198,7 +198,7 @@ TEST_F(ThreadsCaptureApi, CallbacksOfTwoCamerasChangeEachOtherWhileOthersTrigger
     std::atomic<bool> done = false;
     std::vector<std::thread> triggers;
     for (End &end : ends) {
-        callback.user = &end;
+        callback.context = &end;
         ASSERT_EQ(vx_Callback(end.handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
         ASSERT_EQ(vx_SetExternalTrigger(end.handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
         ASSERT_EQ(vx_CaptureVideo(end.handle, VX_DONT_WAIT), 0);
@@ -347,8 +347,8 @@ TEST_F(CaptureApi, ACallbackSeesRawFramesAndMayCallBack)
         int calls = 0, stopped = -1, waited = -1, right = 0;
     } seen{handle, images[0]};
     VxCallback callback{1,
-                        [](void *user, VxRawFrame *frame, uint32_t *) {
-                            auto &seen = *static_cast<Seen *>(user);
+                        [](void *context, VxRawFrame *frame, uint32_t *) {
+                            auto &seen = *static_cast<Seen *>(context);
                             if (seen.calls++) return 0;
                             seen.right = frame->source_bytes >= 752 * 480 && frame->target == seen.image &&
                                          static_cast<uint8_t *>(frame->source)[0] == 100;
@@ -377,8 +377,8 @@ TEST_F(CaptureApi, CallbacksOfTwoCamerasMayChangeEachOther)
         std::atomic<int> calls = 0, failed = 0;
     } sides[2];
     constexpr int calls = 30;
-    const auto meddle = [](void *user, VxRawFrame *, uint32_t *) {
-        auto &[handle, other, count, failed] = *static_cast<Side *>(user);
+    const auto meddle = [](void *context, VxRawFrame *, uint32_t *) {
+        auto &[handle, other, count, failed] = *static_cast<Side *>(context);
         const int call = count;
         if (call >= calls) return 0;
         const int code = call % 3 == 0   ? vx_SetImageAOI(other, 0, 0, 320, call % 2 ? 240 : 200)

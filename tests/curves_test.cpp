@@ -34,7 +34,7 @@ TEST(CurvePlan, PutsCurveAndGammaWhereTheyCanGo)
     const struct {
         CurveWishes wishes;
         CurveFacts facts;
-        uint32_t word, bits;
+        uint32_t flags, bits;
     } cases[] = {
         {Wishing(straight), color(0x60), 0, 0},
         {Wishing(negative, 2), color(0x60), 0x310, 12},
@@ -60,7 +60,7 @@ TEST(CurvePlan, PutsCurveAndGammaWhereTheyCanGo)
     };
     for (const auto &row : cases) {
         const VxLutState state = PlanCurve(row.wishes, row.facts).state;
-        EXPECT_EQ(std::pair(state.word, state.bits), std::pair(row.word, row.bits)) << &row - cases;
+        EXPECT_EQ(std::pair(state.flags, state.bits), std::pair(row.flags, row.bits)) << &row - cases;
     }
 }
 
@@ -147,7 +147,7 @@ protected:
         EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         return {pixels, pixels + bytes};
     }
-    uint32_t State() { return Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word; }
+    uint32_t State() { return Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).flags; }
     Curve Own() { return Curve::FromRecord(Get<VxCurve>(vx_LUT, VX_LUT_GET_CURVE)); }
     void Use(uint32_t number, uint32_t place = VX_LUT_LOCATION_ANY)
     {
@@ -279,7 +279,7 @@ TEST_F(Curves, RefuseWhatIsWrong)
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_ON, 63, nullptr, nullptr, nullptr), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_NEW_CURVE, 64, nullptr, nullptr, nullptr),
               VX_INVALID_PARAMETER);
-    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).place, VX_LUT_LOCATION_ANY);
+    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).location, VX_LUT_LOCATION_ANY);
     EXPECT_TRUE(Own() == Curve::Preset(VX_CURVE_NEGATIVE));
 
     simulation::Driver::failAt = 2; // of the two halves of the table the second isn't written

@@ -291,9 +291,9 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     VxCallback callback{};
     callback.kind = 1;
-    callback.user = &callback;
-    callback.function = [](void *user, VxRawFrame *frame, uint32_t *) {
-        EXPECT_EQ(static_cast<VxCallback *>(user)->kind, 1);
+    callback.context = &callback;
+    callback.function = [](void *context, VxRawFrame *frame, uint32_t *) {
+        EXPECT_EQ(static_cast<VxCallback *>(context)->kind, 1);
         EXPECT_GE(frame->source_bytes, 752 * 480);
         EXPECT_EQ(frame->target_bytes, 752 * 480);
         EXPECT_EQ(*static_cast<uint8_t *>(frame->source), 5);
@@ -379,9 +379,9 @@ TEST_F(ThreadsDevice, ClosingEndsTheWaitsOfACallback)
         } what{wait, handle};
         VxCallback callback{};
         callback.kind = VX_CALLBACK_RAW_FRAME;
-        callback.user = &what;
-        callback.function = [](void *user, VxRawFrame *, uint32_t *) {
-            const auto &[wait, handle] = *static_cast<decltype(what) *>(user);
+        callback.context = &what;
+        callback.function = [](void *context, VxRawFrame *, uint32_t *) {
+            const auto &[wait, handle] = *static_cast<decltype(what) *>(context);
             called = true;
             wait(handle);
             return 0;

@@ -372,7 +372,7 @@ TEST_F(E2vCamera, ScalesTheSamePartOfTheScene)
     EXPECT_EQ(std::pair(Rise(20, 0), Rise(0, 10)), std::pair(50, 50));
     VxSensorScalerInfo info;
     ASSERT_EQ(vx_GetSensorScalerInfo(handle, &info, sizeof info), 0);
-    EXPECT_EQ(std::tuple(info.mode, info.steps, info.maximum, info.current), std::tuple(1u, 24u, 4.0, 2.5));
+    EXPECT_EQ(std::tuple(info.mode, info.step_count, info.max, info.current), std::tuple(1u, 24u, 4.0, 2.5));
 
     std::vector<std::byte> room(sizeof(VxImageFormatList) + 14 * sizeof(VxImageFormat));
     auto *list = new (room.data()) VxImageFormatList{sizeof(VxImageFormat), 15, {}, {}};

@@ -101,7 +101,7 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
     const VxTime &t = info.system_time;
     EXPECT_EQ((std::vector{t.year, t.month, t.day, t.hour, t.minute, t.second, t.milliseconds}),
               (std::vector<uint16_t>{2024, 2, 29, 3, 19, 25, 123}));
-    EXPECT_EQ(info.further_io_state, 0x2A);
+    EXPECT_EQ(info.extra_io_state, 0x2A);
     EXPECT_EQ(info.pixel_format, 2u);
     EXPECT_EQ(info.reserved3[0], 0xEE);
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info + 1), VX_INVALID_PARAMETER);

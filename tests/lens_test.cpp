@@ -61,7 +61,7 @@ protected:
         VxImageInfo info{};
         EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
-        return info.lens_place;
+        return info.lens_position;
     }
 
     int32_t image = 0;

@@ -181,7 +181,7 @@ TEST_F(Services, TheSerialPortKeepsItsNumber)
         ASSERT_EQ(vx_SetComportConfig(camera.device_id, camera.identifier, 0, &config, 80, &status), 0);
         EXPECT_EQ(status, 0);
         config.number = 6;
-        EXPECT_EQ(vx_SetComportConfig(camera.device_id, config.further, 0, &config, 80, nullptr),
+        EXPECT_EQ(vx_SetComportConfig(camera.device_id, config.driver_data, 0, &config, 80, nullptr),
                   VX_NO_CAMERA);
         ASSERT_EQ(vx_GetComportNumber(Open(camera.device_id), &number), 0);
         EXPECT_EQ(number, 105);

@@ -94,9 +94,7 @@ TEST_F(Questions, TellWhatCanBeSet)
             ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
         }
 
-        const auto most = [&] {
-            return Get<VxIntegerRange>(vx_PixelClock, VX_PIXEL_CLOCK_GET_RANGE).maximum;
-        };
+        const auto most = [&] { return Get<VxIntegerRange>(vx_PixelClock, VX_PIXEL_CLOCK_GET_RANGE).max; };
         const uint32_t usual = most();
         agrees(VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS, VX_FEATURE_SET_EXTENDED_CLOCKS, 1);
         if (offered & VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS) { EXPECT_GT(most(), usual); }
@@ -204,9 +202,9 @@ TEST_F(Questions, KnowWhereNoCurveActs)
         Open(camera);
         ASSERT_EQ(vx_SetColorMode(handle, without), 0);
         ASSERT_EQ(Set(vx_Gamma, VX_GAMMA_SET, 200), 0);
-        EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word, VX_LUT_NOT_APPLIED);
+        EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).flags, VX_LUT_NOT_APPLIED);
         ASSERT_EQ(vx_SetColorMode(handle, with), 0);
-        EXPECT_TRUE(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word & VX_LUT_IN_CONVERSION);
+        EXPECT_TRUE(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).flags & VX_LUT_IN_CONVERSION);
     }
 }
 

@@ -616,7 +616,7 @@ TEST_F(ThreadsSdkSensor, TellsWhatItIsMadeOf)
     EXPECT_EQ(word, 1U);
     VxAutoInfo automatics;
     ASSERT_EQ(vx_GetAutoInfo(handle, &automatics), 0);
-    EXPECT_EQ(automatics.of_modules[3], 1U);
+    EXPECT_EQ(automatics.module_modes[3], 1U);
     word = 0xCAFE;
     ASSERT_EQ(vx_WriteI2C(handle, 56 << 1, 4, &word, 2), 0);
     EXPECT_EQ(vx_ReadI2C(handle, 56 << 1, 5, &(word = 0), 1), 0);

@@ -158,10 +158,10 @@ TEST_F(SettingRefusals, TheOldCallsTellWhatIsInForce)
     ASSERT_EQ(vx_SetColorMode(imx, VX_CM_SENSOR_RAW8) | vx_SetGamma(imx, 200), 0);
     VxLutState state{};
     ASSERT_EQ(vx_LUT(imx, VX_LUT_GET_STATE, &state, sizeof state), 0);
-    EXPECT_EQ(state.word, VX_LUT_NOT_APPLIED);
+    EXPECT_EQ(state.flags, VX_LUT_NOT_APPLIED);
     ASSERT_EQ(vx_SetColorMode(imx, VX_CM_BGR8_PACKED), 0);
     ASSERT_EQ(vx_LUT(imx, VX_LUT_GET_STATE, &state, sizeof state), 0);
-    EXPECT_NE(state.word, VX_LUT_NOT_APPLIED);
+    EXPECT_NE(state.flags, VX_LUT_NOT_APPLIED);
 }
 
 } // namespace

@@ -31,13 +31,13 @@ TEST_F(PictureSettings, ExposureTakesTheNearestPossibleTime)
     const auto range = Get<VxRange>(vx_Exposure, VX_EXPOSURE_GET_RANGE);
     double time = 5;
     EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &time, sizeof time), 0);
-    EXPECT_NEAR(time, 5, range.increment);
+    EXPECT_NEAR(time, 5, range.step);
     EXPECT_EQ(Get<double>(vx_Exposure, VX_EXPOSURE_GET), time);
     double current = 0;
     EXPECT_EQ(vx_SetExposureTime(handle, VX_QUERY, &current), 0);
     EXPECT_EQ(current, time);
     EXPECT_EQ(vx_SetExposureTime(handle, 0, &current), 0); // the longest
-    EXPECT_NEAR(current, range.maximum, range.increment);
+    EXPECT_NEAR(current, range.max, range.step);
 
     time = -1;
     EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &time, sizeof time), VX_INVALID_PARAMETER);

@@ -326,7 +326,7 @@ TEST_P(BothModules, HaveTheirCurvesInTheConversion)
     ASSERT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &negative, sizeof negative), 0);
     ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, negative), 0);
     ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_ENABLED, 1), 0);
-    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word, VX_LUT_IN_CONVERSION | VX_LUT_WITH_CURVE);
+    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).flags, VX_LUT_IN_CONVERSION | VX_LUT_WITH_CURVE);
     Take();
     EXPECT_NEAR(MeanOf(1), 255 - before, 1);
 }

@@ -336,7 +336,7 @@ TEST_F(T3Camera, SendsTwelveBitsAtTheSameRateFromAnyPlace)
     }
     VxRange fine;
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET_FINE_RANGE, &fine, sizeof fine), 0);
-    EXPECT_EQ(fine.increment, 0.001);
+    EXPECT_EQ(fine.step, 0.001);
 }
 
 TEST_F(T3Camera, MovesOneOfItsRamps)

@@ -468,12 +468,12 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
             all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
         all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
         // A camera behind the SDK tells one mode of white balance in the sensor, but can't switch it on.
-        all.of_modules[3] = camera.capture.Facts().IsBehindSdk();
+        all.module_modes[3] = camera.capture.Facts().IsBehindSdk();
         if (const sensor::Module *module = camera.Sensor().GetModule()) {
             const sensor::ModuleRow &offers = module->offers;
             std::ranges::copy(
                 std::array{offers.meterings[0], offers.meterings[1], offers.automaticModes, offers.lamps},
-                all.of_modules);
+                all.module_modes);
         }
         *info = all;
     });

@@ -116,13 +116,13 @@ int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter
     });
 }
 
-int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
+int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *default_converter,
                          uint32_t *supported)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         const auto &entry = camera.colors.Modes().Find(WithoutFlag(color_mode));
         if (current) *current = entry.current;
-        if (standard) *standard = entry.standard;
+        if (default_converter) *default_converter = entry.standard;
         if (supported) *supported = SupportedConverters(camera, entry.mode.number);
     });
 }

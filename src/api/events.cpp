@@ -103,7 +103,7 @@ constexpr CommandOf<uint32_t> eventCommands[] = {
 void RegisterCallback(CDevice &camera, VxCallback &callback)
 {
     Require(callback.kind == VX_CALLBACK_RAW_FRAME);
-    camera.capture.RegisterImageCallback({callback.function, callback.user});
+    camera.capture.RegisterImageCallback({callback.function, callback.context});
     callback.id = 1; // there is no second one
 }
 

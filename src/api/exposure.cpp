@@ -181,8 +181,7 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
     });
 }
 
-int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment)
+int vx_GetExposureRange(uint32_t handle, double *min, double *max, double *step)
 {
-    return Call(__func__, handle,
-                [=](CDevice &camera) { Tell(Exposures(camera), minimum, maximum, increment); });
+    return Call(__func__, handle, [=](CDevice &camera) { Tell(Exposures(camera), min, max, step); });
 }

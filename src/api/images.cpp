@@ -56,8 +56,8 @@ size_t WholeFields(size_t size)
                                offsetof(Info, driver_word),
                                offsetof(Info, height),
                                offsetof(Info, width),
-                               offsetof(Info, delivery_us),
-                               offsetof(Info, further_io_state),
+                               offsetof(Info, conversion_us),
+                               offsetof(Info, extra_io_state),
                                offsetof(Info, reserved3),
                                offsetof(Info, interface_word),
                                offsetof(Info, pixel_format),
@@ -184,9 +184,9 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.driver_word = frame.keptWord;
         all.height = image->height;
         all.width = image->width;
-        all.delivery_us = static_cast<uint32_t>(frame.deliveryUs);
-        all.further_io_state = frame.ioState >> 4 & 0x3F;
-        all.lens_place = frame.lensPlace;
+        all.conversion_us = static_cast<uint32_t>(frame.deliveryUs);
+        all.extra_io_state = frame.ioState >> 4 & 0x3F;
+        all.lens_position = frame.lensPlace;
         all.interface_word = frame.interfaceWord;
         all.pixel_format = frame.colorMode ? formats::FormatCodeOf(*frame.colorMode) : 0;
         std::memcpy(info, &all, bytes);

@@ -31,11 +31,11 @@ inline void CheckApplied(CDevice &camera, KEM_RETURN_CODE code)
     if (code != error::none) Fail(camera.IsSilent() ? error::noCamera : error::unspecified);
 }
 
-inline void Tell(const sensor::Range &range, double *minimum, double *maximum, double *increment)
+inline void Tell(const sensor::Range &range, double *min, double *max, double *step)
 {
-    if (minimum) *minimum = range.min;
-    if (maximum) *maximum = range.max;
-    if (increment) *increment = range.step;
+    if (min) *min = range.min;
+    if (max) *max = range.max;
+    if (step) *step = range.step;
 }
 
 // Some exports write the value that they are given into the log of calls.

@@ -17,12 +17,12 @@ int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images)
     });
 }
 
-int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum)
+int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *min, uint32_t *max)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        CheckPointer(minimum);
-        CheckPointer(maximum);
-        std::tie(*minimum, *maximum) = camera.Sensor().GetTestImageValueRange(image);
+        CheckPointer(min);
+        CheckPointer(max);
+        std::tie(*min, *max) = camera.Sensor().GetTestImageValueRange(image);
     });
 }
 

@@ -57,12 +57,12 @@ int vx_SetPixelClock(uint32_t handle, uint32_t value)
     });
 }
 
-int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum)
+int vx_GetPixelClockRange(uint32_t handle, uint32_t *min, uint32_t *max)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         const Clocks clocks = camera.Sensor().Chip().PixelClocks();
-        if (minimum) *minimum = clocks.min;
-        if (maximum) *maximum = clocks.max;
+        if (min) *min = clocks.min;
+        if (max) *max = clocks.max;
     });
 }
 
@@ -87,11 +87,10 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
     });
 }
 
-int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment)
+int vx_GetFrameTimeRange(uint32_t handle, double *min, double *max, double *step)
 {
-    return Call(__func__, handle, [=](CDevice &camera) {
-        Tell(camera.Sensor().Chip().FrameTimes(), minimum, maximum, increment);
-    });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { Tell(camera.Sensor().Chip().FrameTimes(), min, max, step); });
 }
 
 int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration)

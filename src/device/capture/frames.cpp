@@ -327,7 +327,7 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
     const InsideCallback inside;
     const std::function<bool()> isClosing = [this] { return IsImpatient(); };
     const CallbackOfCamera callback(isClosing);
-    delivery.callback.function(delivery.callback.user, &frame, &feedback);
+    delivery.callback.function(delivery.callback.context, &frame, &feedback);
 }
 
 void FrameThread::Announce(const Outcome &outcome)

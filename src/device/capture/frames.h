@@ -15,7 +15,7 @@ namespace CapEng {
 // A function of the application that sees each raw frame before it is converted, and may change it.
 struct ImageCallback {
     decltype(VxCallback::function) function = nullptr;
-    void *user = nullptr;
+    void *context = nullptr;
 };
 
 class FrameThread {

@@ -163,7 +163,7 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
     if (code == error::none) return;
     knownOff = false;
     CodeOf(switchOff); // the camera may hold half a table
-    plan.state.word = VX_LUT_NOT_APPLIED;
+    plan.state.flags = VX_LUT_NOT_APPLIED;
     plan.state.bits = 0;
     Fail(code == error::noCamera ? code : error::unspecified);
 }

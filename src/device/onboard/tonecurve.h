@@ -37,7 +37,7 @@ struct CurveFacts {
 struct CurvePlan {
     VxLutState state;
     VxLutSupport support;
-    bool Has(uint32_t bits) const { return (state.word & bits) == bits; }
+    bool Has(uint32_t bits) const { return (state.flags & bits) == bits; }
 };
 CurvePlan PlanCurve(const CurveWishes &wishes, const CurveFacts &facts);
 

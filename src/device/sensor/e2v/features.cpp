@@ -74,8 +74,8 @@ struct E2vFeatures {
         return {.pause = {least, std::min(all - sum - least, 50.0), least},
                 .length = {least, all - least, least},
                 .sum = {Table::leastSum, all, least},
-                .least_first_sum = sum,
-                .least_first_pause = std::min(sum / 2, 0.2),
+                .min_first_sum = sum,
+                .min_first_pause = std::min(sum / 2, 0.2),
                 .modes = 3,
                 .count = Windows().size(),
                 .reserved = {}};
@@ -100,8 +100,8 @@ struct E2vFeatures {
         for (double sum = 0; const auto &[pause, length] : windows) {
             if (pause == 0 || length == 0) break;
             sum += pause + length;
-            Require(sum >= limits.least_first_sum && sum <= limits.sum.maximum);
-            Require(!table.empty() || pause >= limits.least_first_pause);
+            Require(sum >= limits.min_first_sum && sum <= limits.sum.max);
+            Require(!table.empty() || pause >= limits.min_first_pause);
             table.push_back({pause, length});
         }
         chip.Reprogram([&] { chip.state.windows = table; }, Frames::End);
