@@ -37,7 +37,7 @@ static void regulate(int32_t once, int32_t automatic, double value, uint32_t don
 int main(void)
 {
     VxSensorInfo sensor;
-    VxPair size;
+    VxSize size;
     char *pixels;
     int32_t id;
     check(vx_InitCamera(&camera, NULL));
@@ -49,7 +49,7 @@ int main(void)
     }
     check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
-    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+    check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
 
     check(vx_SetExposureTime(camera, 1, NULL));

@@ -22,7 +22,7 @@ static void tell(uint32_t command, uint32_t value)
 
 int main(void)
 {
-    VxPair size;
+    VxSize size;
     char *pixels;
     int32_t id;
     double rate;
@@ -35,7 +35,7 @@ int main(void)
         return 1;
     }
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
-    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+    check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
     check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
     check(vx_SetFrameRate(camera, 25, &rate));

@@ -38,7 +38,7 @@ static void save(const char *file)
 
 int main(void)
 {
-    VxPair size;
+    VxSize size;
     char *pixels;
     int32_t id;
     check(vx_InitCamera(&camera, NULL));
@@ -48,7 +48,7 @@ int main(void)
         return 1;
     }
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
-    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+    check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
     tell(VX_FOCUS_SET_POSITION, ask(VX_FOCUS_GET_POSITION_MIN));
     save("blurred.png");

@@ -23,14 +23,14 @@ static void save(const char *file)
 
 int main(void)
 {
-    VxPair size;
+    VxSize size;
     char *pixels;
     int32_t id;
     uint32_t mode, listed = 0, replaced, on = 1;
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
-    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+    check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
 
     check(vx_HotPixel(camera, VX_HOTPIXEL_GET_MODE, &mode, sizeof mode));

@@ -17,10 +17,10 @@ enum { MULTI_IO_BOARD = 0x800 }; /* opens as a camera, but takes no pictures */
 static void print_pictures(uint32_t camera)
 {
     VxSensorInfo sensor;
-    VxPair size;
+    VxSize size;
     if (vx_GetSensorInfo(camera, &sensor) || sensor.sensor_id == MULTI_IO_BOARD) return;
     if (vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size)) return;
-    printf("  pictures     %d x %d, %s\n", size.x, size.y,
+    printf("  pictures     %d x %d, %s\n", size.width, size.height,
            sensor.color == VX_SENSOR_MONO ? "mono" : "colour");
 
     double rate, shortest, longest, step;

@@ -26,17 +26,17 @@ int main(int count, char **arguments)
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     VxSensorInfo sensor;
-    VxPair size;
+    VxSize size;
     check(vx_GetSensorInfo(camera, &sensor));
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
-    printf("Opened %s with %d x %d pixels\n", sensor.name, size.x, size.y);
+    printf("Opened %s with %d x %d pixels\n", sensor.name, size.width, size.height);
 
     /* The pictures go to a ring of three image memories, one after another. */
     check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;
-        check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+        check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
         check(vx_AddSeqBuf(camera, id));
     }
 

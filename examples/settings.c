@@ -29,7 +29,7 @@ int main(void)
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     VxSensorInfo sensor;
-    VxPair size;
+    VxSize size;
     check(vx_GetSensorInfo(camera, &sensor));
     if (sensor.color == VX_SENSOR_YCBCR) {
         fputs("A camera module sets time and light by itself, and takes other areas only by vx_ImageFormat\n",
@@ -46,7 +46,7 @@ int main(void)
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;
-        check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+        check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
         check(vx_AddSeqBuf(camera, id));
     }
     VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
@@ -78,9 +78,9 @@ int main(void)
     save("negative.png");
     check(vx_LUT(camera, VX_LUT_SET_ENABLED, &off, sizeof off));
 
-    VxPair least;
+    VxSize least;
     check(vx_AOI(camera, VX_AOI_GET_SIZE_MIN, &least, sizeof least));
-    if (least.x == (int32_t)sensor.max_width) {
+    if (least.width == (int32_t)sensor.max_width) {
         puts("This sensor only reads its whole area");
         return vx_ExitCamera(camera);
     }

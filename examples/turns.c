@@ -25,7 +25,7 @@ static void save(const char *file, double exposure)
 
 int main(void)
 {
-    VxPair size;
+    VxSize size;
     char *pixels;
     int32_t id;
     double exposure = 2;
@@ -40,7 +40,7 @@ int main(void)
         return 1;
     }
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
-    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &id));
+    check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
 
     /* Only triggered frames are taken then, so no turn passes unseen: the first picture is that of the main

@@ -33,19 +33,19 @@ int main(int count, char **arguments)
 
     /* The other program has chosen the size of the pictures. */
     VxSensorInfo sensor;
-    VxPair size;
+    VxSize size;
     char *pixels;
     int32_t image;
     check(vx_GetSensorInfo(camera, &sensor));
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
     check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
-    check(vx_AllocImageMem(camera, size.x, size.y, 24, &pixels, &image));
+    check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &image));
     check(vx_SetActiveImageMem(camera, pixels, image));
 
     check(vx_FreezeVideo(camera, 200));
     check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
-    printf("\nWatched %s with %d x %d pixels, and saved a picture as %s\n", sensor.name, size.x, size.y,
-           file);
+    printf("\nWatched %s with %d x %d pixels, and saved a picture as %s\n", sensor.name, size.width,
+           size.height, file);
 
     check(vx_ExitCamera(camera));
     return vx_Multicast(0, VX_MULTICAST_STOP, NULL, 0);

@@ -44,14 +44,15 @@ static xcb_window_t open_window(const xcb_screen_t *screen)
 
 static void draw_cross_hair(void)
 {
-    VxPair size;
+    VxSize size;
     uint32_t *pixels;
     check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_SIZE, &size, sizeof size));
     check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_MEMORY, &pixels, sizeof pixels));
-    const int green = 0x00FF00, reach = 1 + size.x / 1000; /* the lines shrink with the picture */
-    for (int y = 0; y < size.y; y++)
-        for (int x = 0; x < size.x; x++)
-            if (abs(x - size.x / 2) <= reach || abs(y - size.y / 2) <= reach) pixels[y * size.x + x] = green;
+    const int green = 0x00FF00, reach = 1 + size.width / 1000; /* the lines shrink with the picture */
+    for (int y = 0; y < size.height; y++)
+        for (int x = 0; x < size.width; x++)
+            if (abs(x - size.width / 2) <= reach || abs(y - size.height / 2) <= reach)
+                pixels[y * size.width + x] = green;
     check(vx_DirectRenderer(camera, VX_RENDERER_SHOW_OVERLAY, NULL, 0));
 }
 

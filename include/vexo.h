@@ -95,10 +95,13 @@ enum {
 /* In place of a value: asks for the current one. */
 enum { VX_QUERY = 0x8000 };
 
-/* A place or a size, in pixels. */
+/* In pixels. */
 typedef struct {
-    int32_t x, y; /* or width and height */
-} VxPair;
+    int32_t x, y;
+} VxPoint;
+typedef struct {
+    int32_t width, height;
+} VxSize;
 
 /* ---- Finding and opening cameras ---- */
 
@@ -654,10 +657,10 @@ enum {
     VX_RENDERER_GET_OVERLAY_MEMORY = 28,  /* void *: pixels 0x00RRGGBB, bottom line first; only _OPENGL */
     VX_RENDERER_UPDATE_OVERLAY = 29,      /* shows what was written into the overlay's memory; only _OPENGL */
     VX_RENDERER_LOAD_OVERLAY = 21,        /* char[]: the name of a BMP file; only _BLENDED */
-    VX_RENDERER_GET_OVERLAY_SIZE = 26,    /* VxPair */
-    VX_RENDERER_GET_OVERLAY_SIZE_MAX = 2, /* VxPair */
-    VX_RENDERER_SET_OVERLAY_SIZE = 7,     /* VxPair; empties it */
-    VX_RENDERER_SET_OVERLAY_POS = 8,      /* VxPair */
+    VX_RENDERER_GET_OVERLAY_SIZE = 26,    /* VxSize */
+    VX_RENDERER_GET_OVERLAY_SIZE_MAX = 2, /* VxSize */
+    VX_RENDERER_SET_OVERLAY_SIZE = 7,     /* VxSize; empties it */
+    VX_RENDERER_SET_OVERLAY_POS = 8,      /* VxPoint */
     VX_RENDERER_GET_KEY_COLOR = 3,        /* VxKeyColor; at first black */
     VX_RENDERER_SET_KEY_COLOR = 9,        /* VxKeyColor */
     /* _OPENGL adds the overlay's colours to the picture. _BLENDED takes a pixel's fourth byte as its alpha;
@@ -675,7 +678,7 @@ enum {
     VX_RENDERER_DISABLE_VSYNC = 17,
     VX_RENDERER_ENABLE_VSYNC = 18,  /* at first it is on */
     VX_RENDERER_SET_SYNC_LINE = 19, /* uint32_t; always refused: X11 can't wait for a line of the screen */
-    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* VxPair: always -1 and -1 */
+    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* int32_t[2]: always -1 and -1 */
 
     VX_RENDERER_STEAL_FRAME = 22,          /* uint32_t: as vx_StealVideo; 1 waits */
     VX_RENDERER_SET_STEAL_COLOR_MODE = 23, /* uint32_t; at first VX_CM_BGRA8_PACKED */
@@ -690,7 +693,7 @@ enum {
     /* Only in the other display modes: a window for any images. _SHOW_IMAGE then takes an int32_t, the id. */
     VX_RENDERER_OPEN_VIEWER = 1000, /* VxViewer */
     VX_RENDERER_CLOSE_VIEWER = 1001,
-    VX_RENDERER_CHECK_CONVERSION = 27, /* VxPair: from a colour mode, 0 to 3 or 12, to one of 0 to 3 */
+    VX_RENDERER_CHECK_CONVERSION = 27, /* int32_t[2]: from a colour mode, 0 to 3 or 12, to one of 0 to 3 */
 };
 /* Overlay, scaling and window of the display modes of OpenGL; in the other modes, a window for any images. */
 VX_API int vx_DirectRenderer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -1298,9 +1301,9 @@ enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
     VX_AOI_GET = 2,
-    VX_AOI_SET_POSITION = 3, /* VxPair */
+    VX_AOI_SET_POSITION = 3, /* VxPoint, as for every POSITION */
     VX_AOI_GET_POSITION = 4,
-    VX_AOI_SET_SIZE = 5,
+    VX_AOI_SET_SIZE = 5, /* VxSize, as for every SIZE */
     VX_AOI_GET_SIZE = 6,
     VX_AOI_GET_POSITION_MIN = 7,
     VX_AOI_GET_SIZE_MIN = 8,
@@ -1312,7 +1315,7 @@ enum {
     VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
-    /* VxPair: moves the area while frames go on. The next frame may still come from the old position. Add
+    /* VxPoint: moves the area while frames go on. The next frame may still come from the old position. Add
      * VX_AOI_ABSOLUTE on exactly the axes that have it already; there, pictures move along in their memory.
      * The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
@@ -1336,7 +1339,7 @@ enum {
     VX_AOI_GET_LIST = 1024,
     VX_AOI_GET_LIST_COUNT = 1027, /* uint32_t; 0: the sensor reads out one area */
     VX_AOI_GET_LIST_DEFAULT = 1028,
-    VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxPair: smallest size of an entry */
+    VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxSize, of an entry */
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
     /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
@@ -2215,7 +2218,7 @@ enum {
      * search; VX_AOI_MOVE only moves it along. */
     VX_FOCUS_SET_AREA = 44,
     VX_FOCUS_GET_AREA = 45,
-    VX_FOCUS_GET_AREA_SIZE_MIN = 47, /* VxPair */
+    VX_FOCUS_GET_AREA_SIZE_MIN = 47, /* VxSize */
     VX_FOCUS_SET_AREA_PRESET = 48,
     VX_FOCUS_SET_LIMITS = 49, /* VxFocusLimits */
     VX_FOCUS_GET_LIMITS = 50,
@@ -2235,7 +2238,7 @@ enum {
     VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, like all limits of the window */
     VX_FOCUS_GET_WINDOW_POSITION_MAX = 21,
     VX_FOCUS_GET_WINDOW_POSITION_STEP = 22,
-    VX_FOCUS_GET_WINDOW_SIZE_MIN = 23,
+    VX_FOCUS_GET_WINDOW_SIZE_MIN = 23, /* VxSize */
     VX_FOCUS_GET_WINDOW_SIZE_MAX = 24,
     VX_FOCUS_GET_WINDOW_SIZE_STEP = 25,
     VX_FOCUS_SET_ZONES = 26, /* uint32_t[25]: the weights of the window's 5 x 5 zones; 33, 50, 66, else 0 */

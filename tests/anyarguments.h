@@ -273,11 +273,12 @@ private:
     // Sets an area at the limits of what the camera takes.
     void Area()
     {
-        VxPair least{}, most{};
+        VxSize least{}, most{};
         vx_AOI(handle, VX_AOI_GET_SIZE_MIN, &least, sizeof least);
         vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &most, sizeof most);
-        VxRect area{0, 0, OneOf({least.x, least.x, 320, most.x}), OneOf({least.y, least.y, 240, most.y})};
-        if (Below(2)) area.x = most.x - area.width, area.y = most.y - area.height;
+        VxRect area{0, 0, OneOf({least.width, least.width, 320, most.width}),
+                    OneOf({least.height, least.height, 240, most.height})};
+        if (Below(2)) area.x = most.width - area.width, area.y = most.height - area.height;
         Try("area" + testing::PrintToString(std::tuple(area.x, area.y, area.width, area.height)),
             [&] { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); });
     }

@@ -507,7 +507,7 @@ TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
 
     const std::string file = folder + "/set.ini";
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
-    VxPair place{132, 58};
+    VxPoint place{132, 58};
     ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
     EXPECT_EQ(Settings().automatics.peakWhite.area, RectOf(134, 64, 100, 50)); // it moves along
     ASSERT_EQ(vx_SetImagePos(handle, 124, 64), 0);

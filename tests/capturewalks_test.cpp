@@ -138,10 +138,10 @@ private:
 
 int SetSize(Walk &walk)
 {
-    VxPair size{};
+    VxSize size{};
     vx_AOI(walk.handle, VX_AOI_GET_SIZE_MAX, &size, sizeof size);
     const int part = walk.OneOf(1, 2);
-    size = {size.x / part / 16 * 16, size.y / part / 8 * 8};
+    size = {size.width / part / 16 * 16, size.height / part / 8 * 8};
     return vx_AOI(walk.handle, VX_AOI_SET_SIZE, &size, sizeof size);
 }
 

@@ -205,7 +205,7 @@ TEST_F(Lens, GetsSharpWhileTheImageAreaMoves)
     for (int frames = 0; std::abs(int(PlaceOfNextPicture()) - 600) > 20; frames++) {
         ASSERT_LT(frames, 600);
         const int x = 4 * (frames / 2 % 3);
-        ASSERT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{200 + x, 100}), 0);
+        ASSERT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPoint{200 + x, 100}), 0);
         ASSERT_EQ(GetArea(), (Area{0, 320 + x, 228, 100, 66, 66}));
     }
 }

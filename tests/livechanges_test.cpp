@@ -123,22 +123,22 @@ TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
     ASSERT_EQ(vx_AOI(handle, VX_AOI_HAS_MOVE, &moves, sizeof moves), 0);
     if (!moves || offered != anyPlace) GTEST_SKIP();
     ASSERT_EQ(SetArea(handle, 0, 0, 120), 0);
-    const VxPair last{64, 32};
-    VxPair size;
+    const VxPoint last{64, 32};
+    VxSize size;
     char *pixels = nullptr;
     int32_t id = 0;
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE, &size, sizeof size), 0);
-    ASSERT_EQ(vx_AllocImageMem(handle, size.x, size.y, 32, &pixels, &id), 0);
+    ASSERT_EQ(vx_AllocImageMem(handle, size.width, size.height, 32, &pixels, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
-    const auto shot = [&] { return std::string(pixels, 3 * size_t(size.x) * size_t(size.y)); };
+    const auto shot = [&] { return std::string(pixels, 3 * size_t(size.width) * size_t(size.height)); };
     vx_SetFrameRate(handle, 50, nullptr);
     GoLive();
     for (int frames = 0, move = 0; frames < 5; frames += Await(handle, VX_EVENT_IMAGE_READY, 1) == 0) {
-        VxPair place{16 * (move % 9), 8 * (move % 7)};
+        VxPoint place{16 * (move % 9), 8 * (move % 7)};
         ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
         ASSERT_LT(move++, 5000);
     }
-    VxPair place = last;
+    VxPoint place = last;
     ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
     ExpectFrames();
     ExpectFrames();

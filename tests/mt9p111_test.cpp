@@ -134,7 +134,7 @@ TEST_F(Mt9p111, ParameterSetsKeepItsSettings)
         EXPECT_TRUE(camera->Sensor().GetSettings().module == before.module);
         EXPECT_EQ(Get<Weights>(vx_Focus, VX_FOCUS_GET_ZONES), (Weights{50, 66, 0, 33}));
     }
-    EXPECT_EQ(Get<VxPair>(vx_Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX).x, 155);
+    EXPECT_EQ(Get<VxPoint>(vx_Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX).x, 155);
     EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_WINDOW, VxRect{256, 0, 0, 0}), VX_INVALID_PARAMETER);
 }
 

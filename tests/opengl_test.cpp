@@ -37,7 +37,7 @@ protected:
 
     void SetArea(int x, int y)
     {
-        VxPair size{x, y};
+        VxSize size{x, y};
         ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_SIZE, &size, sizeof size), 0);
     }
     void Freeze()
@@ -211,8 +211,8 @@ TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
     for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
         SCOPED_TRACE(mode);
         Open(mode);
-        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
-        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_SIZE, VxSize{20, 30}), 0);
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPoint{10, 5}), 0);
         ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}),
                   0); // an empty overlay doesn't take on the key colour
         DrawOverlay({12, 0, 50, 8}, 0);
@@ -241,7 +241,7 @@ TEST_F(OpenGl, TheOverlaysMemoryIsBottomUpAndCanBeAdded)
     EXPECT_TRUE(ShowsSquare(3, height - 1, 1, red | Ramp(3, height - 1)));
 
     SetArea(2 * width, height);
-    EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
+    EXPECT_EQ(Get<VxSize>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).width, 2 * width);
     pixels[3] = red; // the address sanitizer sees whether this memory is still there
     Freeze();
     EXPECT_TRUE(ShowsRamp());
@@ -282,7 +282,7 @@ TEST_F(OpenGl, AnOverlayOfTheWindowsSizeIsLostWithEachResize)
 
     server.Resize(window, 3 * width, 3 * height);
     ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
-    EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
+    EXPECT_EQ(Get<VxSize>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).height, 3 * height);
     EXPECT_TRUE(ShowsRamp(3));
 }
 
@@ -316,7 +316,7 @@ TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
 {
     Open(VX_DISPLAY_OPENGL);
     ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{0xFE, 0xFD, 0xFC}), 0);
-    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{width, 0}), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPoint{width, 0}), 0);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     constexpr uint32_t red16 = 0xF800;
     DrawOverlay({1, 1, 3, 3}, red16);

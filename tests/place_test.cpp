@@ -167,7 +167,7 @@ TEST_F(Places, EachFormOfAPositionSaysWhetherThePictureHasAPlace)
         return vx_SetAOI(camera, VX_AREA_SET, &x, &y, &width, &height);
     };
     const auto byRecord = [](uint32_t camera, uint32_t x, uint32_t y) {
-        VxPair position{static_cast<int32_t>(x), static_cast<int32_t>(y)};
+        VxPoint position{static_cast<int32_t>(x), static_cast<int32_t>(y)};
         return vx_AOI(camera, VX_AOI_SET_POSITION, &position, sizeof position);
     };
     const auto byValue = [](uint32_t camera, uint32_t x, uint32_t y) {
@@ -193,7 +193,7 @@ TEST_F(Places, EachFormOfAPositionSaysWhetherThePictureHasAPlace)
     }
 
     ASSERT_EQ(Place(64 | absolute, 32 | absolute), 0);
-    EXPECT_EQ(Aoi(VX_AOI_SET_SIZE, VxPair{160, 100}), 0);
+    EXPECT_EQ(Aoi(VX_AOI_SET_SIZE, VxSize{160, 100}), 0);
     EXPECT_EQ(vx_SetBinning(handle, VX_VERTICAL_2), 0);
     EXPECT_EQ(Asked(), std::pair(true, true));
     const std::string file = folder + "/set.ini";
@@ -214,8 +214,8 @@ TEST_F(Places, ALivePictureMovesAlong)
     ASSERT_EQ(Place(absolute, absolute), 0);
     const Image image = Provide(752, 480);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(Aoi(VX_AOI_MOVE, VxPair{64, 32}), VX_INVALID_PARAMETER) << "another request";
-    ASSERT_EQ(Aoi(VX_AOI_MOVE, VxPair{64 | absolute, 32 | absolute}), 0);
+    EXPECT_EQ(Aoi(VX_AOI_MOVE, VxPoint{64, 32}), VX_INVALID_PARAMETER) << "another request";
+    ASSERT_EQ(Aoi(VX_AOI_MOVE, VxPoint{64 | absolute, 32 | absolute}), 0);
     {
         const ImageLock lock(Camera().images, image.id);
         std::memset(image.pixels, untouched, image.bytes);

@@ -82,7 +82,7 @@ TEST_F(Questions, TellWhatCanBeSet)
         agrees(VX_FEATURE_SUPPORTS_LEVEL_TRIGGER, VX_FEATURE_SET_LEVEL_TRIGGER, 0);
         agrees(VX_SHUTTER_ROLLING, VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING);
 
-        const auto place = Get<VxPair>(vx_AOI, VX_AOI_GET_POSITION_MAX);
+        const auto place = Get<VxPoint>(vx_AOI, VX_AOI_GET_POSITION_MAX);
         EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, place), 0) << place.x;
 
         for (const uint32_t mode : {VX_LOG_RESPONSE_BY_EXPOSURE, VX_LOG_RESPONSE_MANUAL}) {

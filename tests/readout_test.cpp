@@ -53,9 +53,10 @@ TEST_F(SimulatedReadout, BeginsWithAPictureThatIsNotBurntOut)
         handle = number++;
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
-        const auto size = Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE);
-        const uint8_t *pixels = Take(size.x, size.y);
-        EXPECT_LT(std::count(pixels, pixels + size.x * size.y, 255), size.x * size.y / 20) << id;
+        const auto size = Get<VxSize>(vx_AOI, VX_AOI_GET_SIZE);
+        const uint8_t *pixels = Take(size.width, size.height);
+        EXPECT_LT(std::count(pixels, pixels + size.width * size.height, 255), size.width * size.height / 20)
+            << id;
         ASSERT_EQ(vx_ExitCamera(handle), 0);
     }
 }
@@ -112,14 +113,17 @@ protected:
         return record;
     }
     // Stripes in a row along one side of the sensor, and the places that they cover.
-    std::vector<int> Scatter(std::vector<VxPair> &strips, int side, int least, int step)
+    struct Strip {
+        int first, size;
+    };
+    std::vector<int> Scatter(std::vector<Strip> &strips, int side, int least, int step)
     {
         std::vector<int> places;
         const int room = side / static_cast<int>(strips.size()) / step; // in steps
-        for (int i = 0; VxPair & strip : strips) {
+        for (int i = 0; Strip & strip : strips) {
             const int size = std::min((least + step - 1) / step + Below(8), room);
             strip = {(i++ * room + Below(room - size + 1)) * step, size * step};
-            for (int place = 0; place < strip.y; place++) places.push_back(strip.x + place);
+            for (int place = 0; place < strip.size; place++) places.push_back(strip.first + place);
         }
         return places;
     }
@@ -137,7 +141,7 @@ INSTANTIATE_TEST_SUITE_P(Families, AnyReadout, testing::Values(560, 561, 576, 10
 TEST_P(AnyReadout, OfSeveralAreas)
 {
     Open(GetParam());
-    VxPair least, side, smallest;
+    VxSize least, side, smallest;
     uint32_t count = 0;
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_SIZE_MIN, &least, sizeof least), 0);
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &side, sizeof side), 0);
@@ -145,13 +149,13 @@ TEST_P(AnyReadout, OfSeveralAreas)
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_COUNT, &count, sizeof count), 0);
     const size_t mostRows = GetParam() == 542 || GetParam() == 557 ? 4 : 8;
     for (int round = 0; round < 10 && !HasFailure(); round++) {
-        std::vector<VxPair> across(least.x == side.x ? 1 : 1 + Below(2));
-        std::vector<VxPair> down(1 + Below(std::min<int>(mostRows, count / across.size())));
-        const auto columns = Scatter(across, side.x, std::max(least.x, smallest.x), 16);
-        const auto rows = Scatter(down, side.y, std::max(least.y, smallest.y), 2);
+        std::vector<Strip> across(least.width == side.width ? 1 : 1 + Below(2));
+        std::vector<Strip> down(1 + Below(std::min<int>(mostRows, count / across.size())));
+        const auto columns = Scatter(across, side.width, std::max(least.width, smallest.width), 16);
+        const auto rows = Scatter(down, side.height, std::max(least.height, smallest.height), 2);
         std::vector<VxAoiEntry> entries;
-        for (const VxPair &x : across)
-            for (const VxPair &y : down) entries.push_back({x.x, y.x, x.y, y.y, VX_AOI_IN_USE});
+        for (const Strip &x : across)
+            for (const Strip &y : down) entries.push_back({x.first, y.first, x.size, y.size, VX_AOI_IN_USE});
         entries.resize(count);
         std::ranges::shuffle(entries, random);
         VxAoiList list{count, 0, entries.data()};

@@ -54,9 +54,9 @@ protected:
     }
     std::pair<int32_t, int32_t> AreaLimit(uint32_t command) const
     {
-        VxPair limit{};
+        std::pair<int32_t, int32_t> limit;
         EXPECT_EQ(vx_AOI(handle, command, &limit, sizeof limit), 0);
-        return {limit.x, limit.y};
+        return limit;
     }
     int MasterGain() const { return vx_SetHardwareGain(handle, VX_GAIN_QUERY, -1, -1, -1); }
 

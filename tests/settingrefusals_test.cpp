@@ -97,7 +97,7 @@ TEST_F(SettingRefusals, NobodyTakesWhatTheSensorLacks)
         {538, pixels, wrong},
         {1, pixels, 0},
         {74, command(vx_Exposure, VX_EXPOSURE_SET, 5.0), VX_FAILURE},
-        {76, command(vx_AOI, VX_AOI_SET_POSITION, VxPair{16, 16}), wrong},
+        {76, command(vx_AOI, VX_AOI_SET_POSITION, VxPoint{16, 16}), wrong},
         {119, [](uint32_t camera) { return vx_SetSubSampling(camera, VX_HORIZONTAL_2 | VX_VERTICAL_2); },
          missing},
         {119, measure, missing},

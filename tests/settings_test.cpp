@@ -132,7 +132,7 @@ TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), area);
     EXPECT_EQ(vx_SetBinning(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{50, 40, 160, 120}));
-    EXPECT_EQ(Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE_MAX).x, 324); // of 376, from column 50 on
+    EXPECT_EQ(Get<VxSize>(vx_AOI, VX_AOI_GET_SIZE_MAX).width, 324); // of 376, from column 50 on
     EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_QUERY_HORIZONTAL), 2);
     EXPECT_EQ(Set<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_SET, 13), 0);
     EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), 0);
@@ -151,7 +151,7 @@ TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
     for (const VxRect wrong :
          {VxRect{0, 0, 12, 480}, {-4, 0, 320, 240}, {500, 0, 320, 240}, {0, 0, huge, huge}})
         EXPECT_NE(Set(vx_AOI, VX_AOI_SET, wrong), 0);
-    EXPECT_NE(Set(vx_AOI, VX_AOI_SET_SIZE, VxPair{huge, 16}), 0);
+    EXPECT_NE(Set(vx_AOI, VX_AOI_SET_SIZE, VxSize{huge, 16}), 0);
     EXPECT_EQ(Set(vx_AOI, 9999, area), VX_INVALID_PARAMETER);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{56, 0, 640, 480}));
 }
@@ -169,12 +169,12 @@ TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{0, 0, 100, 50}),
               VX_INVALID_PARAMETER); // a place on the sensor, but outside the image
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{228, 206, 100, 50}), 0);
-    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, VxPair{12, 16}), 0);
+    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, VxPoint{12, 16}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{12, 16, 320, 240}));
 
     // VX_AOI_MOVE follows an object. The measured areas move along, and so stay on it.
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{32, 46, 100, 50}), 0);
-    EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{20, 10}), 0);
+    EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPoint{20, 10}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{40, 40, 100, 50}));
 }
 
@@ -407,7 +407,7 @@ TEST_F(ThreadsPictureSettings, ChangeWhileFramesArrive)
         double time = 1 + i;
         EXPECT_EQ(vx_SetBinning(handle, i % 2 ? VX_VERTICAL_2 | VX_HORIZONTAL_2 : 0), 0);
         EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{4 * i, 2 * i, 160 + 4 * i, 120 + 2 * i}), 0);
-        EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{4 * i + 4, 2 * i + 2}), 0);
+        EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPoint{4 * i + 4, 2 * i + 2}), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, 20 + i), 0);
         EXPECT_EQ(vx_SetExposureTime(handle, time, &time), 0);
         EXPECT_EQ(vx_CaptureVideo(handle, VX_QUERY), 1);

@@ -97,9 +97,9 @@ TEST(StillModules, SpeakAsTheirLinksWant)
     EXPECT_TRUE(second.Heard({5, 2, 0x0F, 0xB8, 0xFF}));
     EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 32), error::invalidParameter);
 
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX, VxPair{}),
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX, VxPoint{}),
               error::notSupportedByCamera);
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxPair{}), 0);
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxSize{}), 0);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
     EXPECT_TRUE(second.between.heard.empty()); // a window of this module counts for stills alone
     second.base.SetTrigger(true);
@@ -299,7 +299,7 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
     ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_GET_LIST, &list, sizeof list), 0);
     EXPECT_EQ(int(list.formats[0].width), Either(288, 4192));
     EXPECT_EQ(int(list.formats[0].capture_modes), Either(0x13, 0x10));
-    EXPECT_EQ(Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE_STEP).x, 0);
+    EXPECT_EQ(Get<VxSize>(vx_AOI, VX_AOI_GET_SIZE_STEP).width, 0);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_QUERY_SUPPORTED), VX_TRIGGER_SOFTWARE);
 
     EXPECT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), wrongMode);

@@ -169,7 +169,7 @@ TEST_P(ThereAndBack, LeavesNoTrace)
     // A new size leaves the place where it was chosen.
     const int half = VX_VERTICAL_2 | VX_HORIZONTAL_2;
     if (vx_SetSubSampling(handle, half) != 0) return;
-    Set(vx_AOI, VX_AOI_SET_SIZE, VxPair{Now().area.Width() - 16, Now().area.Height() - 8});
+    Set(vx_AOI, VX_AOI_SET_SIZE, VxSize{Now().area.Width() - 16, Now().area.Height() - 8});
     const Rect smaller = Now().area;
     EXPECT_EQ(vx_SetSubSampling(handle, 0) | vx_SetSubSampling(handle, half), 0);
     EXPECT_TRUE(Now().area == smaller);

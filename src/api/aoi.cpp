@@ -18,7 +18,7 @@ using sensor::ModeWord;
 using sensor::Size;
 
 VxRect RecordOf(const Rect &area) { return {area.left, area.top, area.Width(), area.Height()}; }
-VxPair RecordOf(const Size &size) { return {size.width, size.height}; }
+VxSize RecordOf(const Size &size) { return {size.width, size.height}; }
 
 const Rect &Area(CDevice &camera) { return camera.Sensor().GetPicture().area; }
 PlaceAtAoi PlacesAtAoi(CDevice &camera) { return camera.Sensor().Chip().Current().placeAtAoi; }
@@ -53,21 +53,21 @@ void SetArea(CDevice &camera, VxRect area)
     Apply(camera, ReadPosition(camera, area.x, area.y), area.width, area.height);
 }
 
-void SetPosition(CDevice &camera, VxPair position)
+void SetPosition(CDevice &camera, VxPoint position)
 {
     Apply(camera, ReadPosition(camera, position.x, position.y), Area(camera).Width(), Area(camera).Height(),
           AreaPart::place);
 }
 
-void SetSize(CDevice &camera, VxPair size)
+void SetSize(CDevice &camera, VxSize size)
 {
     const Position present{{Area(camera).left, Area(camera).top}, PlacesAtAoi(camera)};
-    Apply(camera, present, size.x, size.y, AreaPart::size);
+    Apply(camera, present, size.width, size.height, AreaPart::size);
 }
 
 uint32_t CanMove(CDevice &camera) { return !camera.IsCcdSensor() && !camera.Sensor().GetModule(); }
 
-void Move(CDevice &camera, VxPair position)
+void Move(CDevice &camera, VxPoint position)
 {
     Require(CanMove(camera), error::notSupportedByCamera);
     const Position next = ReadPosition(camera, position.x, position.y);
@@ -76,22 +76,27 @@ void Move(CDevice &camera, VxPair position)
 }
 
 VxRect GetArea(CDevice &camera) { return RecordOf(Area(camera)); }
-VxPair GetPosition(CDevice &camera) { return {Area(camera).left, Area(camera).top}; }
-VxPair GetSize(CDevice &camera) { return {Area(camera).Width(), Area(camera).Height()}; }
+VxPoint GetPosition(CDevice &camera) { return {Area(camera).left, Area(camera).top}; }
+VxSize GetSize(CDevice &camera) { return {Area(camera).Width(), Area(camera).Height()}; }
 
-template <Size AoiLimits::*limit> VxPair GetLimit(CDevice &camera) { return RecordOf(Limits(camera).*limit); }
+template <class Record, Size AoiLimits::*limit> Record GetLimit(CDevice &camera)
+{
+    const Size value = Limits(camera).*limit;
+    return {value.width, value.height};
+}
+
 template <bool PlaceAtAoi::*axis> uint32_t IsAbsolute(CDevice &camera)
 {
     return PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
 bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().oddities.tellsSteps; }
-VxPair GetSizeStep(CDevice &camera)
+VxSize GetSizeStep(CDevice &camera)
 {
     return RecordOf(TellsSteps(camera) ? Limits(camera).sizeStep : Size());
 }
 
-VxPair GetMostPosition(CDevice &camera)
+VxPoint GetMostPosition(CDevice &camera)
 {
     if (!TellsSteps(camera) || camera.Sensor().GetModule()) return {}; // modules only have whole formats
     const AoiLimits limits = Limits(camera);
@@ -101,7 +106,7 @@ VxPair GetMostPosition(CDevice &camera)
                 most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
 }
 
-VxPair GetMostSize(CDevice &camera)
+VxSize GetMostSize(CDevice &camera)
 {
     const AoiLimits limits = Limits(camera);
     if (camera.Sensor().Chip().Kind().tellsWholeSize) return RecordOf(limits.most);
@@ -203,7 +208,7 @@ void GetListExample(CDevice &camera, VxAoiList &record)
 {
     CopyEntries(RulesOf(camera).Propose(), EntriesOf(camera, record));
 }
-VxPair GetLeastEntry(CDevice &camera) { return RecordOf(RulesOf(camera).leastArea); }
+VxSize GetLeastEntry(CDevice &camera) { return RecordOf(RulesOf(camera).leastArea); }
 uint32_t IsListSet(CDevice &camera) { return IsListActive(camera); }
 
 uint32_t GetListCapacity(CDevice &camera)
@@ -335,7 +340,7 @@ void SetTurn(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::Turns turns = TurnsOf(camera);
     Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
-    const VxPair most = GetMostPosition(camera);
+    const VxPoint most = GetMostPosition(camera);
     Require(record.x >= 0 && record.x <= most.x && record.y >= 0 && record.y <= most.y);
     const Size step = Limits(camera).positionStep;
     sensor::Turn &turn = Chosen(turns, record);
@@ -374,11 +379,11 @@ constexpr Command commands[] = {
     Row<GetPosition>(VX_AOI_GET_POSITION),
     Row<SetSize>(VX_AOI_SET_SIZE),
     Row<GetSize>(VX_AOI_GET_SIZE),
-    Row<GetLimit<&AoiLimits::first>>(VX_AOI_GET_POSITION_MIN),
+    Row<GetLimit<VxPoint, &AoiLimits::first>>(VX_AOI_GET_POSITION_MIN),
     Row<GetMostPosition>(VX_AOI_GET_POSITION_MAX),
-    Row<GetLimit<&AoiLimits::least>>(VX_AOI_GET_SIZE_MIN),
+    Row<GetLimit<VxSize, &AoiLimits::least>>(VX_AOI_GET_SIZE_MIN),
     Row<GetMostSize>(VX_AOI_GET_SIZE_MAX),
-    Row<GetLimit<&AoiLimits::positionStep>>(VX_AOI_GET_POSITION_STEP),
+    Row<GetLimit<VxPoint, &AoiLimits::positionStep>>(VX_AOI_GET_POSITION_STEP),
     Row<GetSizeStep>(VX_AOI_GET_SIZE_STEP),
     Row<IsAbsolute<&PlaceAtAoi::x>>(VX_AOI_GET_ABSOLUTE_X),
     Row<IsAbsolute<&PlaceAtAoi::y>>(VX_AOI_GET_ABSOLUTE_Y),
@@ -502,7 +507,7 @@ int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y)
         const auto tell = [](bool absolute) { return Value(absolute ? VX_POSITION_ABSOLUTE : 0); };
         if (x == VX_POSITION_QUERY_ABSOLUTE_X) return tell(PlacesAtAoi(camera).x);
         if (x == VX_POSITION_QUERY_ABSOLUTE_Y) return tell(PlacesAtAoi(camera).y);
-        VxPair position{x, y};
+        VxPoint position{x, y};
         Run(camera, VX_AOI_SET_POSITION, &position, sizeof position);
         return {};
     });

@@ -22,7 +22,7 @@ void RequireKind(const CDevice &camera, uint32_t kind)
 
 // ---- The overlay
 
-VxPair PairOf(Extent size) { return {size.width, size.height}; }
+VxSize RecordOf(Extent size) { return {size.width, size.height}; }
 
 VxKeyColor GetKeyColor(CDevice &camera)
 {
@@ -73,7 +73,7 @@ void SetWindow(CDevice &camera, void *&window)
 }
 
 // X11 doesn't tell which line the screen is showing.
-VxPair GetSyncLines(CDevice &camera)
+std::array<int32_t, 2> GetSyncLines(CDevice &camera)
 {
     RequireKind(camera, VX_DISPLAY_BLENDED);
     return {-1, -1};
@@ -106,11 +106,11 @@ void ShowAgain(CDevice &camera)
 
 // ---- The viewer
 
-void CheckConversion(CDevice &, VxPair formats)
+void CheckConversion(CDevice &, std::array<int32_t, 2> modes)
 {
     // Pictures are painted with 32 bits, whatever their format, so no pair of these is missing.
     const auto isBgr = [](int32_t mode) { return mode >= VX_CM_BGRA8_PACKED && mode <= VX_CM_BGR5_PACKED; };
-    Require((isBgr(formats.x) || formats.x == VX_CM_UYVY_PACKED) && isBgr(formats.y));
+    Require((isBgr(modes[0]) || modes[0] == VX_CM_UYVY_PACKED) && isBgr(modes[1]));
 }
 
 void OpenViewer(CDevice &camera, const VxViewer &wanted)
@@ -152,10 +152,10 @@ constexpr Command withGlView[] = {
     Row(VX_RENDERER_CLEAR_OVERLAY, [](CDevice &c) { OverlayOf(c)->Clear(); }),
     Row(VX_RENDERER_SHOW_OVERLAY, [](CDevice &c) { OverlayOf(c)->SetVisible(true); }),
     Row(VX_RENDERER_HIDE_OVERLAY, [](CDevice &c) { OverlayOf(c)->SetVisible(false); }),
-    Row(VX_RENDERER_GET_OVERLAY_SIZE, [](CDevice &c) { return PairOf(OverlayOf(c)->Size()); }),
-    Row(VX_RENDERER_GET_OVERLAY_SIZE_MAX, [](CDevice &c) { return PairOf(GlViewOf(c).MaxOverlaySize()); }),
-    Row(VX_RENDERER_SET_OVERLAY_SIZE, [](CDevice &c, VxPair p) { GlViewOf(c).SetOverlaySize(p.x, p.y); }),
-    Row(VX_RENDERER_SET_OVERLAY_POS, [](CDevice &c, VxPair p) { GlViewOf(c).SetOverlayPosition(p.x, p.y); }),
+    Row(VX_RENDERER_GET_OVERLAY_SIZE, [](CDevice &c) { return RecordOf(OverlayOf(c)->Size()); }),
+    Row(VX_RENDERER_GET_OVERLAY_SIZE_MAX, [](CDevice &c) { return RecordOf(GlViewOf(c).MaxOverlaySize()); }),
+    Row(VX_RENDERER_SET_OVERLAY_SIZE, [](CDevice &c, VxSize s) { GlViewOf(c).SetOverlaySize(s.width, s.height); }),
+    Row(VX_RENDERER_SET_OVERLAY_POS, [](CDevice &c, VxPoint p) { GlViewOf(c).SetOverlayPosition(p.x, p.y); }),
     Row<GetKeyColor>(VX_RENDERER_GET_KEY_COLOR),
     Row<SetKeyColor>(VX_RENDERER_SET_KEY_COLOR),
     Row<MakeTranslucent>(VX_RENDERER_ENABLE_TRANSLUCENCE),

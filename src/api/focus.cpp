@@ -56,7 +56,7 @@ void SetLimits(LensBoard &lens, VxFocusLimits limits)
     lens.Apply(next);
 }
 
-VxPair GetLeastArea(LensBoard &) { return {LensBoard::leastSide, LensBoard::leastSide}; }
+VxSize GetLeastArea(LensBoard &) { return {LensBoard::leastSide, LensBoard::leastSide}; }
 
 // clang-format off
 constexpr CommandOf<LensBoard &> commands[] = {

@@ -70,14 +70,14 @@ void SetPlace(Parts &parts, int place)
     Focus(parts, false, place);
 }
 
-template <int value> VxPair Both(Parts &) { return {value, value}; }
+template <class Record, int value> Record Both(Parts &) { return {value, value}; }
 
-VxPair GetLeastWindow(Parts &parts)
+VxSize GetLeastWindow(Parts &parts)
 {
     return {parts.module.offers.leastWindow, parts.module.offers.leastWindow};
 }
 
-VxPair GetLastPosition(Parts &parts)
+VxPoint GetLastPosition(Parts &parts)
 {
     const int last = FocusWindow::whole - parts.module.offers.leastWindow;
     return {last, last};
@@ -100,12 +100,12 @@ constexpr CommandOf<Parts &> focusCommands[] = {
     Row<Set<&Settings::window, FocusWindow>>  (VX_FOCUS_SET_WINDOW),
     Row<Get<&Settings::window>>               (VX_FOCUS_GET_WINDOW),
     Row<GetStandard<&Settings::window>>       (VX_FOCUS_GET_WINDOW_DEFAULT),
-    Row<Both<0>>                              (VX_FOCUS_GET_WINDOW_POSITION_MIN),
+    Row<Both<VxPoint, 0>>                     (VX_FOCUS_GET_WINDOW_POSITION_MIN),
     Row<GetLastPosition>                      (VX_FOCUS_GET_WINDOW_POSITION_MAX),
-    Row<Both<1>>                              (VX_FOCUS_GET_WINDOW_POSITION_STEP),
+    Row<Both<VxPoint, 1>>                     (VX_FOCUS_GET_WINDOW_POSITION_STEP),
     Row<GetLeastWindow>                       (VX_FOCUS_GET_WINDOW_SIZE_MIN),
-    Row<Both<FocusWindow::whole>>             (VX_FOCUS_GET_WINDOW_SIZE_MAX),
-    Row<Both<1>>                              (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+    Row<Both<VxSize, FocusWindow::whole>>     (VX_FOCUS_GET_WINDOW_SIZE_MAX),
+    Row<Both<VxSize, 1>>                      (VX_FOCUS_GET_WINDOW_SIZE_STEP),
     Row<Tell<1>>                              (VX_FOCUS_HAS_SINGLE_SEARCH),
 };
 // clang-format on

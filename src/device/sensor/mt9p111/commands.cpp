@@ -84,7 +84,7 @@ struct Mt9p111::Commands {
     }
 
     // What the window leaves for its position, or for its size.
-    template <auto across, auto down> static VxPair GetRoom(Mt9p111 &chip)
+    template <class Record, auto across, auto down> static Record GetRoom(Mt9p111 &chip)
     {
         const FocusWindow &window = chip.state.module.window;
         return {FocusWindow::whole - window.*across, FocusWindow::whole - window.*down};
@@ -103,8 +103,8 @@ struct Mt9p111::Commands {
         static constexpr CommandOf<Mt9p111 &> zoom[] = {Row<SetZoom>(VX_ZOOM_SET)};
         static constexpr CommandOf<Mt9p111 &> focus[] = {
             Row<GetPlace>(VX_FOCUS_GET_POSITION),
-            Row<GetRoom<&W::width, &W::height>>(VX_FOCUS_GET_WINDOW_POSITION_MAX),
-            Row<GetRoom<&W::x, &W::y>>(VX_FOCUS_GET_WINDOW_SIZE_MAX),
+            Row<GetRoom<VxPoint, &W::width, &W::height>>(VX_FOCUS_GET_WINDOW_POSITION_MAX),
+            Row<GetRoom<VxSize, &W::x, &W::y>>(VX_FOCUS_GET_WINDOW_SIZE_MAX),
             Row(VX_FOCUS_SET_ZONES,         [](Mt9p111 &chip, Weights next) { chip.Adjust(chip.state.module.zones, ZonesOf(next)); }),
             Row(VX_FOCUS_GET_ZONES,         [](Mt9p111 &chip) { return WeightsOf(chip.state.module.zones); }),
             Row(VX_FOCUS_GET_ZONES_DEFAULT, [](Mt9p111 &chip) { return WeightsOf(chip.offers.standard.zones); }),

@@ -12,11 +12,11 @@ namespace at = chips::stills::fcbMa130;
 constexpr int64_t meterings[] = {1, 2, 16}, lamps[] = {1, 0, 2, 4, 128, 16, 32, unused, unused, 8, 64};
 
 constexpr int windowSide = 27, longestStep = 63;
-constexpr VxPair lastWindow{202, 120};
+constexpr VxPoint lastWindow{202, 120};
 constexpr FocusWindow middle{101, 62, windowSide, windowSide};
 constexpr struct {
     uint32_t key;
-    VxPair place;
+    VxPoint place;
 } windows[] = {{0, {middle.x, middle.y}}, {1, {10, 10}},        {2, {10, 110}},        {4, {192, 10}},
                {8, {192, 110}},           {16, {middle.x, 10}}, {32, {middle.x, 110}}, {64, {10, middle.y}},
                {128, {192, middle.y}}};
@@ -440,7 +440,7 @@ struct FcbMa130::Own {
     static std::span<const CommandOf<Self &>> Of(Group group)
     {
         using S = ModuleSettings;
-        constexpr VxPair sides{windowSide, windowSide};
+        constexpr VxSize sides{windowSide, windowSide};
         // clang-format off
         static constexpr CommandOf<Self &> focus[] = {
             Row(VX_FOCUS_GET_CONTINUOUS,   [](Self &self) -> uint32_t { return self.now.focusesItself || self.search; }),
@@ -449,7 +449,7 @@ struct FcbMa130::Own {
             Row<Tell<lastWindow>>          (VX_FOCUS_GET_WINDOW_POSITION_MAX),
             Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MIN),
             Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MAX),
-            Row<Tell<VxPair{0, 0}>>        (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+            Row<Tell<VxSize{0, 0}>>        (VX_FOCUS_GET_WINDOW_SIZE_STEP),
             Row<ChooseWindow>              (VX_FOCUS_SET_WINDOW_PRESET),
             Row<Get<&S::windowPreset>>     (VX_FOCUS_GET_WINDOW_PRESET),
             Row<Tell<0>>                   (VX_FOCUS_GET_WINDOW_PRESET_DEFAULT),
