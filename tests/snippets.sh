@@ -14,7 +14,7 @@ export LP_NUM_THREADS=0 # software OpenGL would keep two threads for each proces
 cameras() {
     case $1 in
     "Focus") echo "Lens = 600" ;;
-    "Areas that take turns") echo "Sensor = 81" ;;
+    "Alternating areas") echo "Sensor = 81" ;;
     "The noise of the columns") echo "Sensor = 554; Picture = white; Pace = free" ;;
     "Cameras of other computers") echo "Board = 0x80" ;;
     "Taking a picture" | "Every picture to disk" | "A triggered picture" | "When a call fails")

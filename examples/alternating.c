@@ -53,7 +53,7 @@ int main(void)
     VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
-    save("turns-short.png", exposure);
-    save("turns-long.png", second.exposure);
+    save("alternating-short.png", exposure);
+    save("alternating-long.png", second.exposure);
     return vx_ExitCamera(camera);
 }
