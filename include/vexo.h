@@ -1862,7 +1862,7 @@ enum {
     VX_LUT_LOAD = 256,        /* char16_t[]: the name of an XML file with a curve */
     VX_LUT_SAVE = 257,
 };
-/* Sets, switches and places the curve. Live pictures pause when the curve changes place. */
+/* Sets, switches and places the curve. Live pictures pause when its location changes. */
 VX_API int vx_LUT(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_GAMMA_MIN = 1, VX_GAMMA_NONE = 100, VX_GAMMA_MAX = 1000 }; /* times 100 */
@@ -2235,7 +2235,7 @@ enum {
     VX_FOCUS_SET_WINDOW = 17, /* VxRect, in 255ths of the picture */
     VX_FOCUS_GET_WINDOW = 18,
     VX_FOCUS_GET_WINDOW_DEFAULT = 19,
-    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, like all limits of the window */
+    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPoint */
     VX_FOCUS_GET_WINDOW_POSITION_MAX = 21,
     VX_FOCUS_GET_WINDOW_POSITION_STEP = 22,
     VX_FOCUS_GET_WINDOW_SIZE_MIN = 23, /* VxSize */
@@ -2247,7 +2247,7 @@ enum {
     VX_FOCUS_GET_ZONES_DEFAULT = 29,
     VX_FOCUS_HAS_SINGLE_SEARCH = 33, /* the FCB-MA130 answers whether its window is free */
 
-    /* MCB1172 only. It returns the place 0 until one is set. */
+    /* MCB1172 only. It returns the position 0 until one is set. */
     VX_FOCUS_GET_DISTANCE = 6,  /* int32_t: 100, 500 or 20000 from near to far; -1: unknown */
     VX_FOCUS_ENABLE_FACES = 12, /* no record: faces count for the focus */
     VX_FOCUS_DISABLE_FACES = 13,
