@@ -192,7 +192,10 @@ protected:
 
     bool IsColor() const { return GetParam() == 105; }
     int SetArea(VxRect area) { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); }
-    int SetSecond(uint32_t percent) { return vx_Exposure(handle, VX_EXPOSURE_SET_DUAL_RATIO, &percent, 4); }
+    int SetDualRatio(uint32_t percent)
+    {
+        return vx_Exposure(handle, VX_EXPOSURE_SET_DUAL_RATIO, &percent, 4);
+    }
     // The first column of a new picture. In a ramp each sample is twice its line on the sensor.
     std::vector<int> Column(int lines)
     {
@@ -220,10 +223,10 @@ TEST_P(CmosisCamera, SecondExposureFillsOneHalfOfThePicture)
 {
     Open("ramp");
     ASSERT_EQ(SetArea({0, 2, width, 8}), 0);
-    EXPECT_EQ(SetSecond(50), VX_NOT_SUPPORTED);
+    EXPECT_EQ(SetDualRatio(50), VX_NOT_SUPPORTED);
     ASSERT_EQ(SetArea({0, 4, width, 8}), 0);
-    EXPECT_EQ(SetSecond(0), VX_INVALID_PARAMETER);
-    ASSERT_EQ(SetSecond(50), 0);
+    EXPECT_EQ(SetDualRatio(0), VX_INVALID_PARAMETER);
+    ASSERT_EQ(SetDualRatio(50), 0);
     EXPECT_EQ(Column(8), IsColor() ? (std::vector{12, 14, 20, 22, 8, 10, 16, 18})
                                    : (std::vector{8, 12, 16, 20, 10, 14, 18, 22}));
 }
@@ -235,7 +238,7 @@ TEST_P(CmosisCamera, SecondExposureIsDarker)
     double fps = 0;
     ASSERT_EQ(vx_SetFrameRate(handle, 20, &fps), 0);
     ASSERT_EQ(vx_SetExposureTime(handle, 0, nullptr), 0);
-    ASSERT_EQ(SetSecond(25), 0);
+    ASSERT_EQ(SetDualRatio(25), 0);
     const std::vector<int> column = Column(height);
     const double upper = std::accumulate(column.begin(), column.begin() + height / 2, 0),
                  lower = std::accumulate(column.begin() + height / 2, column.end(), 0);

@@ -118,7 +118,7 @@ TEST(E2v, WritesTheRegistersOfItsSettings)
         {81, [](Bench &b) { b.base.SetBlackLevel(true, 252); }, {{0x38, 0x7F00}}},
         {81, [](Bench &b) { b.base.SetBlackLevel(false, 10); }, {{0x38, 0xF8F5}}},
         {80,
-         [](Bench &b) { b.base.Set(Prop::MoreClocks, 1), b.base.SetPixelClock(88); },
+         [](Bench &b) { b.base.Set(Prop::ExtendedClocks, 1), b.base.SetPixelClock(88); },
          {{9, 0x6371}, {0x41, 0x933F}, {0x69, 0x506F}}},
         {108,
          [](Bench &b) { b.Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_RESET); },
@@ -173,7 +173,7 @@ TEST(E2v, KeepsTheTimesThatItTells)
         for (int round = 0; round < 40; round++) {
             SCOPED_TRACE(testing::Message() << id << ", round " << round);
             base.Apply(base.DefaultSettings());
-            for (const Prop prop : {Prop::HotPixelCorrection, Prop::GainBoost, Prop::MoreClocks})
+            for (const Prop prop : {Prop::HotPixelCorrection, Prop::GainBoost, Prop::ExtendedClocks})
                 if (base.Chip().Has(prop)) base.Set(prop, below(2));
             base.SetBinning({below(2) * 3u});
             base.SetScaler({below(2) * 1u, 1 + below(25) / 8.0});

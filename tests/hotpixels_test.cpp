@@ -179,7 +179,7 @@ TEST_F(HotPixelCamera, ListFindsItsPixelsInLinesThatComeOutOfOrder)
         EXPECT_EQ(Visible(), 0) << how;
     };
     CSensorBase &sensor = Camera().Sensor();
-    sensor.Set(sensor::Prop::SecondExposure, 50);
+    sensor.Set(sensor::Prop::DualRatio, 50);
     expectRepaired("two exposures");
     sensor.SetSubsampling({VX_VERTICAL_4});
     expectRepaired("and subsampled");

@@ -55,11 +55,11 @@ protected:
     }
 
     // To compare later pictures with a first one, at a fixed exposure; in green, unless a colour is named.
-    void OpenAndKeepPicture(std::optional<int> jpegLevel = {})
+    void OpenAndKeepPicture(std::optional<int> jpegQuality = {})
     {
         OpenForPictures();
         ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 0), 0);
-        if (jpegLevel) { ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_QUALITY, *jpegLevel), 0); }
+        if (jpegQuality) { ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_QUALITY, *jpegQuality), 0); }
         Take();
         kept.assign(pixels, pixels + 3 * width * height);
     }

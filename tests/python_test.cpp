@@ -48,7 +48,7 @@ TEST_F(Python, OffersTheClocksThatItsLinkCarries)
         EXPECT_EQ(bench.base.Chip().PixelClock(), row.standard);
         EXPECT_EQ(bench.Clocks(), row.usual);
         const bool hasMore = row.more != row.usual;
-        EXPECT_EQ(CodeOf([&] { bench.base.Set(Prop::MoreClocks, 1); }),
+        EXPECT_EQ(CodeOf([&] { bench.base.Set(Prop::ExtendedClocks, 1); }),
                   hasMore ? error::none : error::notSupportedByCamera);
         EXPECT_EQ(bench.Clocks(), row.more);
 
@@ -80,7 +80,7 @@ TEST_F(Python, WritesWhatItsChipsNeed)
          {{2, 12}, {199, 162}, {204, 0x21E3}, {205, 128}, {193, 0}}},
         {557, [](CSensorBase &base) { base.SetHardwareGain({100}); }, {{2, 1}, {204, 0x2021}, {205, 133}}},
         {558,
-         [](CSensorBase &base) { base.Set(Prop::MoreClocks, 1), base.SetPixelClock(480); },
+         [](CSensorBase &base) { base.Set(Prop::ExtendedClocks, 1), base.SetPixelClock(480); },
          {{199, 336}, {197, 0x206}, {32, 0x2003}}},
         {558,
          [](CSensorBase &base) { base.SetSensorTestImage(0x80000, 0); },
@@ -122,7 +122,7 @@ TEST_F(Python, ObeysServiceTools)
     const auto write = [&](uint32_t address, uint32_t value) {
         return CodeOf([&] { bench.base.Registers().WriteChipRegister(address, value); });
     };
-    bench.base.Set(Prop::MoreClocks, 1);
+    bench.base.Set(Prop::ExtendedClocks, 1);
     EXPECT_EQ(write(options, 0x90), 0); // the low clocks, and a link of 8 bits
     EXPECT_EQ(bench.base.Chip().PixelClock(), 240u);
     EXPECT_EQ(bench.Clocks(), std::tuple(40u, 480u, size_t(24)));
@@ -186,7 +186,7 @@ TEST_F(Python, OffersOnlyClocksThatBinningAndKneePointsAllow)
     for (const uint16_t id : {554, 558})
         for (const bool knees : {false, true}) {
             Bench bench(id);
-            bench.base.Set(Prop::MoreClocks, 1);
+            bench.base.Set(Prop::ExtendedClocks, 1);
             knees ? bench.base.GetHdr()->Enable(true)
                   : bench.base.SetBinning({VX_VERTICAL_2 | VX_HORIZONTAL_2});
             for (const uint32_t mhz : bench.base.Chip().PixelClocks().list)

@@ -339,7 +339,7 @@ template <class Value> void Set(R r, Value Module::*member, std::type_identity_t
     r.sensor.EditModule([=](Module &next) { next.*member = value; });
 }
 
-void SetByFaces(R r)
+void SetFaceMetering(R r)
 {
     const bool on = WithFaces(r).first.Number() != 0;
     r.sensor.EditModule([=](Module &next) { next.faces.leadsExposure = on; });
@@ -427,7 +427,7 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).TellRange(-Module::mostCompensation, Module::mostCompensation); }},
     {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](R r) { WithCompensation(r).Tell(1 / 3.0); }},
     {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](R r) { WithCompensation(r).Tell(0); }},
-    {VX_AUTO_SET_FACE_METERING,                 SetByFaces},
+    {VX_AUTO_SET_FACE_METERING,                 SetFaceMetering},
     {VX_AUTO_GET_FACE_METERING,                 [](R r) { WithFaces(r).Tell(ModuleNow(r).faces.leadsExposure); }},
     {VX_AUTO_SET_SENSOR_MODE,                   [](R r) { Set(r, &Module::automaticMode, WithModes(r).first.Unsigned()); }},
     {VX_AUTO_GET_SENSOR_MODE,                   [](R r) { WithModes(r).Tell(ModuleNow(r).automaticMode); }},

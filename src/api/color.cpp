@@ -49,7 +49,7 @@ constexpr Command edgeCommands[] = {
     Row<SetEdgeLevel>(VX_EDGE_SET),
 };
 
-Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t question, double *data)
+Answer QueryColorCorrection(const renderer::ColorCorrection &correction, uint32_t question, double *data)
 {
     const bool unavailable = correction.GetSupported() == 0;
     switch (question) {
@@ -141,7 +141,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode >= VX_QUERY) return AskColorCorrection(camera.colors.Correction(), mode, data);
+        if (mode >= VX_QUERY) return QueryColorCorrection(camera.colors.Correction(), mode, data);
         Awake(camera);
         camera.colors.SetCorrection(mode, data);
         return {};

@@ -43,7 +43,7 @@ uint32_t GetCapabilities(CDevice &camera)
     return (CanExpose(camera) ? VX_EXPOSURE_SETTABLE : 0) |
            (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
            (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
-           (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_DUAL : 0);
+           (camera.Sensor().Chip().Has(Prop::DualRatio) ? VX_EXPOSURE_DUAL : 0);
 }
 
 // The result, if wanted, is the exposure that is in force then, also after a failure.
@@ -91,31 +91,31 @@ void SetLongRate(CDevice &camera, double fps)
     Awake(camera).Set(Prop::LongExposureRate, fps);
 }
 
-sensor::PropRange SecondRange(CDevice &camera)
+sensor::PropRange DualRatios(CDevice &camera)
 {
-    const auto range = camera.Sensor().Chip().RangeOf(Prop::SecondExposure);
+    const auto range = camera.Sensor().Chip().RangeOf(Prop::DualRatio);
     Require(range.has_value(), error::notSupported);
     return *range;
 }
 
-uint32_t GetStandardSecond(CDevice &camera) { return static_cast<uint32_t>(SecondRange(camera).standard); }
+uint32_t GetStandardDualRatio(CDevice &camera) { return static_cast<uint32_t>(DualRatios(camera).standard); }
 
-VxIntegerRange GetSecondRange(CDevice &camera)
+VxIntegerRange GetDualRatioRange(CDevice &camera)
 {
-    const sensor::PropRange range = SecondRange(camera);
+    const sensor::PropRange range = DualRatios(camera);
     return {uint32_t(range.min), uint32_t(range.max), uint32_t(range.step)};
 }
 
-uint32_t GetSecond(CDevice &camera)
+uint32_t GetDualRatio(CDevice &camera)
 {
-    SecondRange(camera);
-    return static_cast<uint32_t>(camera.Sensor().Get(Prop::SecondExposure));
+    DualRatios(camera);
+    return static_cast<uint32_t>(camera.Sensor().Get(Prop::DualRatio));
 }
 
-void SetSecond(CDevice &camera, uint32_t percent)
+void SetDualRatio(CDevice &camera, uint32_t percent)
 {
-    SecondRange(camera);
-    Awake(camera).Set(Prop::SecondExposure, percent);
+    DualRatios(camera);
+    Awake(camera).Set(Prop::DualRatio, percent);
 }
 
 constexpr Command commands[] = {
@@ -137,10 +137,10 @@ constexpr Command commands[] = {
     Row<Whole<LongExposures>>(VX_EXPOSURE_GET_LONG_RANGE),
     Row<GetLongMode>(VX_EXPOSURE_GET_LONG_MODE),
     Row<SetLongMode>(VX_EXPOSURE_SET_LONG_MODE),
-    Row<GetStandardSecond>(VX_EXPOSURE_GET_DUAL_RATIO_DEFAULT),
-    Row<GetSecondRange>(VX_EXPOSURE_GET_DUAL_RATIO_RANGE),
-    Row<GetSecond>(VX_EXPOSURE_GET_DUAL_RATIO),
-    Row<SetSecond>(VX_EXPOSURE_SET_DUAL_RATIO),
+    Row<GetStandardDualRatio>(VX_EXPOSURE_GET_DUAL_RATIO_DEFAULT),
+    Row<GetDualRatioRange>(VX_EXPOSURE_GET_DUAL_RATIO_RANGE),
+    Row<GetDualRatio>(VX_EXPOSURE_GET_DUAL_RATIO),
+    Row<SetDualRatio>(VX_EXPOSURE_SET_DUAL_RATIO),
     Row<GetLongRate>(VX_EXPOSURE_GET_LONG_RATE),
     Row<SetLongRate>(VX_EXPOSURE_SET_LONG_RATE),
 };

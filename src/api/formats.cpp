@@ -34,12 +34,12 @@ void SetFormat(CDevice &camera, uint32_t id)
 
 void GetFormat(CDevice &camera, VxImageFormat &record)
 {
-    constexpr uint32_t furtherMode = 0x20; // of the MCB1172, which its list doesn't tell
+    constexpr uint32_t extraMode = 0x20; // of the MCB1172, which its list doesn't tell
     const auto formats = camera.Sensor().GetImageFormats();
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
     record = Describe(camera, *format);
-    if (camera.Sensor().Chip().Kind().oddities.ownFormatList) record.capture_modes |= furtherMode;
+    if (camera.Sensor().Chip().Kind().oddities.ownFormatList) record.capture_modes |= extraMode;
 }
 
 uint32_t CountFormats(CDevice &camera)

@@ -184,7 +184,7 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.driver_word = frame.keptWord;
         all.height = image->height;
         all.width = image->width;
-        all.conversion_us = static_cast<uint32_t>(frame.deliveryUs);
+        all.conversion_us = static_cast<uint32_t>(frame.conversionUs);
         all.extra_io_state = frame.ioState >> 4 & 0x3F;
         all.lens_position = frame.lensPlace;
         all.interface_word = frame.interfaceWord;

@@ -196,7 +196,7 @@ constexpr Command commands[] = {
     Row<SetOutputs>(VX_IO_SET_OUTPUTS),
     Row<GetLevels<Packet::Lines>>(VX_IO_GET_LEVELS),
     Row<GetLevels<Packet::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
-    Row<GetLevels<Packet::FurtherInputs>>(VX_IO_GET_EXTRA_LEVELS),
+    Row<GetLevels<Packet::ExtraInputs>>(VX_IO_GET_EXTRA_LEVELS),
     Row<SetLevels>(VX_IO_SET_LEVELS),
     Row<GetLine>(VX_IO_GET_LINE),
     Row<SetLine>(VX_IO_SET_LINE),
@@ -254,7 +254,7 @@ int vx_SetIO(uint32_t handle, uint32_t levels)
         case VX_IO_QUERY_FIXED_LEVELS:
             return Tell(camera.lines.ReadLevels(Packet::TriggerAndFlash));
         case VX_IO_QUERY_EXTRA_LEVELS:
-            return Tell(camera.lines.ReadLevels(Packet::FurtherInputs));
+            return Tell(camera.lines.ReadLevels(Packet::ExtraInputs));
         case VX_IO_QUERY_LINES:
             return Tell(camera.lines.Facts().all);
         }

@@ -41,7 +41,7 @@ public:
     // byte 3.
     enum Group : uint8_t {
         TriggerAndFlash = 0, // the fixed lines; and bit 7 for an LED, which an answer tells in bit 31
-        FurtherInputs = 3,
+        ExtraInputs = 3,
         LedStates = 5,
         Lines = 8, // the I/O lines
         LedToggle = 16,

@@ -222,7 +222,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
         repairer->Repair(slot.image + delivery.offset, ConversionOf(slot, information, image));
     ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
                  [&] { images.Skip(std::move(*target)); });
-    image.frame.deliveryUs = time.ElapsedUs();
+    image.frame.conversionUs = time.ElapsedUs();
     // A camera whose lines come out of order has measured others than those of the area.
     using namespace renderer::conversionflags;
     const uint32_t mistaken = delivery.conversion.order.group ? cameraBrightness | cameraColorStatistics : 0;

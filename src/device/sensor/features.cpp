@@ -83,7 +83,7 @@ constexpr struct {
     {Prop::GainStage, VX_FEATURE_SUPPORTS_GAIN_STAGE},
     {Prop::CaptureOption, VX_FEATURE_SUPPORTS_CAPTURE_OPTION},
     {Prop::LevelTrigger, VX_FEATURE_SUPPORTS_LEVEL_TRIGGER},
-    {Prop::MoreClocks, VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS},
+    {Prop::ExtendedClocks, VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS},
 };
 
 uint32_t GetSupported(Parts &parts)
@@ -173,7 +173,7 @@ uint32_t GetStandardDepth(Parts &parts)
 // 0, the usual clocks, even where the setting ExtendedPixelClockE2V opens the camera with more.
 uint32_t GetStandardClocks(Parts &parts)
 {
-    Require(parts.chip.Has(Prop::MoreClocks), error::notSupported);
+    Require(parts.chip.Has(Prop::ExtendedClocks), error::notSupported);
     return 0;
 }
 
@@ -274,8 +274,8 @@ constexpr CommandOf<Parts &> features[] = {
     Row<Get<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH),
     Row<Set<Prop::BitDepth>>(VX_FEATURE_SET_BIT_DEPTH),
     Row<GetStandardClocks>(VX_FEATURE_GET_EXTENDED_CLOCKS_DEFAULT),
-    Row<Get<Prop::MoreClocks>>(VX_FEATURE_GET_EXTENDED_CLOCKS),
-    Row<Set<Prop::MoreClocks>>(VX_FEATURE_SET_EXTENDED_CLOCKS),
+    Row<Get<Prop::ExtendedClocks>>(VX_FEATURE_GET_EXTENDED_CLOCKS),
+    Row<Set<Prop::ExtendedClocks>>(VX_FEATURE_SET_EXTENDED_CLOCKS),
     Row<GetRange<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_RANGE),
     Row<GetStandard<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_DEFAULT),
     Row<Get<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE),

@@ -10,7 +10,7 @@ void ModuleRow::Check(const ModuleSettings &settings) const
         return first >= 0 && size >= leastWindow && size <= FocusWindow::whole - first;
     };
     Require(settings.zoom >= 1 && sharpness.Has(settings.sharpness) && saturation.Has(settings.saturation));
-    Require(jpegLevel.Has(settings.jpegLevel) && settings.effect <= lastEffect);
+    Require(jpegQuality.Has(settings.jpegQuality) && settings.effect <= lastEffect);
     Require(lensPlace.Has(settings.lensPlace) && fits(x, width) && fits(y, height));
     Require(balance[0].Has(settings.balance[0]) && balance[1].Has(settings.balance[1]));
     if (settings.preset != standard.preset)

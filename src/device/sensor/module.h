@@ -24,7 +24,7 @@ struct ModuleSettings {
 
     // The picture.
     double zoom = 1;
-    int sharpness = 0, saturation = 0, jpegLevel = 0;
+    int sharpness = 0, saturation = 0, jpegQuality = 0;
     uint32_t effect = 0; // VX_EFFECT_...
 
     // White balance.
@@ -51,9 +51,9 @@ struct ModuleSettings {
     int digitalGain = 0; // in 128ths, while the exposure is set by hand
 
     // Of modules that take stills.
-    uint32_t scene = 0;                           // of vx_ScenePreset; 0: the module has none
-    bool steadies = false;                        // makes up for a shaking hand
-    bool moviePath = false, outputSwitch = false; // of vx_DeviceFeature
+    uint32_t scene = 0;                               // of vx_ScenePreset; 0: the module has none
+    bool steadies = false;                            // makes up for a shaking hand
+    bool moviePipeline = false, outputSwitch = false; // of vx_DeviceFeature
     struct FaceSearch {
         bool on = false, held = false, anyPosture = false, leadsFocus = false, leadsExposure = false;
         uint32_t angle = 0, most = 0, size = 0;
@@ -69,7 +69,7 @@ struct Scale {
 
 // What a module offers of the settings above.
 struct ModuleRow {
-    Scale sharpness, saturation, jpegLevel, lensPlace;
+    Scale sharpness, saturation, jpegQuality, lensPlace;
     std::array<Scale, 2> balance;
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like

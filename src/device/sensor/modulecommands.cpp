@@ -112,17 +112,17 @@ constexpr CommandOf<Parts &> focusCommands[] = {
 
 // ---- Device features
 
-VxIntegerRange GetJpegLevels(Parts &parts)
+VxIntegerRange GetJpegQualityRange(Parts &parts)
 {
-    const auto [min, max] = parts.module.offers.jpegLevel;
+    const auto [min, max] = parts.module.offers.jpegQuality;
     return {static_cast<uint32_t>(min), static_cast<uint32_t>(max), 1};
 }
 
 constexpr CommandOf<Parts &> featureCommands[] = {
-    Row<Get<&Settings::jpegLevel>>(VX_FEATURE_GET_JPEG_QUALITY),
-    Row<Set<&Settings::jpegLevel>>(VX_FEATURE_SET_JPEG_QUALITY),
-    Row<GetStandard<&Settings::jpegLevel>>(VX_FEATURE_GET_JPEG_QUALITY_DEFAULT),
-    Row<GetJpegLevels>(VX_FEATURE_GET_JPEG_QUALITY_RANGE),
+    Row<Get<&Settings::jpegQuality>>(VX_FEATURE_GET_JPEG_QUALITY),
+    Row<Set<&Settings::jpegQuality>>(VX_FEATURE_SET_JPEG_QUALITY),
+    Row<GetStandard<&Settings::jpegQuality>>(VX_FEATURE_GET_JPEG_QUALITY_DEFAULT),
+    Row<GetJpegQualityRange>(VX_FEATURE_GET_JPEG_QUALITY_RANGE),
     Row<Set<&Settings::effect, uint32_t>>(VX_FEATURE_SET_EFFECT),
     Row<Get<&Settings::effect>>(VX_FEATURE_GET_EFFECT),
     Row<GetStandard<&Settings::effect>>(VX_FEATURE_GET_EFFECT_DEFAULT),

@@ -40,7 +40,7 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
         const bool halves = partial.second != 0, reversed = chip.Kind().oddities.bottomUp;
         return {.group = halves || reversed ? partial.lines : 0, .halves = halves, .reversed = reversed};
     }
-    if (!chip.Has(Prop::SecondExposure) || settings[Prop::SecondExposure] == 100) return {};
+    if (!chip.Has(Prop::DualRatio) || settings[Prop::DualRatio] == 100) return {};
     return {.group = chip.IsColor() ? 4 : 2, .halves = true, .swapped = chip.IsColor()};
 }
 

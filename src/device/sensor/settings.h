@@ -24,13 +24,13 @@ enum class Prop : uint8_t {
     LongExposure,
     LongExposureRate,   // the highest frame rate with long exposure; 0: no limit
     BitDepth,           // of the samples: VX_BIT_DEPTH_...
-    MoreClocks,         // pixel clocks besides the usual ones
-    FixedFrame,         // a frame keeps its lines whatever changes, as far as it can
+    ExtendedClocks,     // pixel clocks besides the usual ones
+    FixedFrameLength,   // a frame keeps its lines whatever changes, as far as it can
     GainStage,          // a further gain, in percent above 1
     CaptureOption,      // another way in which the board takes the frames
     LevelTrigger,       // the board starts frames for as long as the trigger input is active
     ShutterOption,      // not 0: the chip's trigger is switched off and on for each new timing
-    SecondExposure,     // of every other line, in percent of the exposure
+    DualRatio,          // of every other line, in percent of the exposure
     NoiseCorrection,    // the board corrects the noise of the columns
     HotPixelCorrection, // the chip itself corrects hot pixels
     ShutterMode,        // VX_SHUTTER_..., of a sensor with more kinds than one switch can choose

@@ -30,7 +30,7 @@ void Ports::Command(Packet &packet)
         break;
     case Packet::GetLevels: {
         const uint32_t asked =
-            (group == Packet::Lines || group == Packet::FurtherInputs ? Levels() : levels[group]) & mask;
+            (group == Packet::Lines || group == Packet::ExtraInputs ? Levels() : levels[group]) & mask;
         packet.Put(4, group == Packet::TriggerAndFlash && (asked & led) ? 1U << 31 | (asked ^ led) : asked);
         break;
     }

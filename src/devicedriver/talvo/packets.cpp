@@ -30,7 +30,7 @@ Status GetLevels(const Order &order)
     auto &[features, frames, packet] = order;
     if (!features.Has("LineSelector")) return missing;
     const uint8_t group = packet.Get(2);
-    if (group != Packet::TriggerAndFlash && group != Packet::FurtherInputs && group != Packet::Lines)
+    if (group != Packet::TriggerAndFlash && group != Packet::ExtraInputs && group != Packet::Lines)
         return done;
     packet.Put(4, uint8_t(0));
     if (features.Has("LineStatusAll")) {

@@ -15,7 +15,7 @@ struct Header {
     uint32_t ioState, buffers, buffersUsed, keptWord;
     Rect area;
     uint16_t filterCode, frameFormatCode;
-    uint64_t deliveryUs;
+    uint64_t conversionUs;
     uint32_t reserved = 0, interfaceWord, reserved2 = 0;
 };
 #pragma pack(pop)
@@ -43,7 +43,7 @@ void WriteRaw(std::FILE *file, const Image &image)
     header.area = frame.area;
     header.filterCode = frame.filterCode;
     header.frameFormatCode = frame.formatCode;
-    header.deliveryUs = frame.deliveryUs;
+    header.conversionUs = frame.conversionUs;
     header.interfaceWord = frame.interfaceWord;
     std::fwrite(&header, sizeof header, 1, file);
     std::fwrite(image.pixels, 1, image.bytes, file);

@@ -14,7 +14,7 @@ Reductions CmosisSensor::SupportedReductions() const
 
 AoiLimits CmosisSensor::Limits() const
 {
-    const int step = HasSecondExposure() ? 4 : 2;
+    const int step = HasDualExposure() ? 4 : 2;
     const int height = !state.partial ? model.size.height : IsOnOlderNetwork() ? 4000 : 8000;
     const bool makesColors = IsColor() && !board.WantsRaw();
     return {.least = {16, makesColors ? 4 : step},
@@ -100,7 +100,7 @@ void CmosisSensor::DescribeWindows(RegisterBatch &batch) const
         batch.Write(windowSizes + 2 * i, several ? static_cast<uint32_t>(list[i].second) : 0, 2);
     }
     const auto skipped = static_cast<uint32_t>(share.subsampling.FactorY() - 1);
-    const bool pairs = IsColor() || HasSecondExposure();
+    const bool pairs = IsColor() || HasDualExposure();
     batch.Write(firstSkip, pairs ? 0 : skipped, 2);
     batch.Write(secondSkip, pairs ? 2 * skipped : skipped, 2);
 }

@@ -118,7 +118,7 @@ private:
     uint32_t PauseCount() const;
     void DescribeTiming(RegisterBatch &batch) const;
 
-    bool HasSecondExposure() const { return state[Prop::SecondExposure] < 100; }
+    bool HasDualExposure() const { return state[Prop::DualRatio] < 100; }
     std::vector<std::pair<int, int>> Windows() const; // first line and number of lines
     void CheckWindows() const;
     void DescribeWindows(RegisterBatch &batch) const;

@@ -114,13 +114,13 @@ std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
     if (prop == Prop::GainStage) return PropRange{-10, 4}; // steps of the ramp
     if (prop == Prop::NoiseCorrection && CorrectsNoise()) return PropRange();
     if (prop == Prop::BitDepth) return PropRange{0, VX_BIT_DEPTH_12, leastDepth, leastDepth, Frames::End};
-    if (prop == Prop::SecondExposure) return PropRange{1, 100, 1, 100, Frames::End};
+    if (prop == Prop::DualRatio) return PropRange{1, 100, 1, 100, Frames::End};
     return {};
 }
 
 void CmosisSensor::Accompany(Prop prop)
 {
-    if (prop != Prop::SecondExposure || !HasSecondExposure()) return;
+    if (prop != Prop::DualRatio || !HasDualExposure()) return;
     Require((share.area.top | share.area.Height()) % 4 == 0, error::notSupported);
     if (!state.areas.active) return;
     for (const auto &[first, lines] : Windows()) Require(lines % 4 == 0, error::notSupported);

@@ -196,9 +196,9 @@ uint32_t CmosisSensor::PauseCount() const
 
 void CmosisSensor::DescribeTiming(RegisterBatch &batch) const
 {
-    const double second = std::max(Exposures().min, state.exposure * state[Prop::SecondExposure] / 100);
+    const double second = std::max(Exposures().min, state.exposure * state[Prop::DualRatio] / 100);
     batch.WriteTimer(pauseTimer, PauseCount());
-    batch.Write(exposureMode, HasSecondExposure() ? timedByChip | twoExposures : uint32_t{timedByChip});
+    batch.Write(exposureMode, HasDualExposure() ? timedByChip | twoExposures : uint32_t{timedByChip});
     batch.Write(exposureUnits, static_cast<uint32_t>(ToUnits(state.exposure)), 3);
     batch.Write(secondExposureUnits, static_cast<uint32_t>(ToUnits(second)), 3);
 }

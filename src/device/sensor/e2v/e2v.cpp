@@ -38,7 +38,7 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
         return upTo(1, 1, Frames::End);
     case Prop::LongExposure:
         return RangeIf(row->longExposure);
-    case Prop::MoreClocks:
+    case Prop::ExtendedClocks:
         return RangeIf(row->fast.mhz > 0 && facts.fullRateLink, upTo(1, opensWithMoreClocks, Frames::End));
     case Prop::ShutterMode:
         return upTo(VX_SHUTTER_GLOBAL_ALTERNATIVE, VX_SHUTTER_GLOBAL, Frames::End);

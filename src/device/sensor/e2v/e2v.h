@@ -27,8 +27,8 @@ struct E2vModel {
     std::span<const ImageFormat> formats;
     double mostScale;
 
-    // How fast the chip runs. With Prop::MoreClocks it runs fast at the usual pixel clocks, and fastest above
-    // them.
+    // How fast the chip runs. With Prop::ExtendedClocks it runs fast at the usual pixel clocks, and fastest
+    // above them.
     struct Pace {
         double mhz = 0;
         uint32_t clockPlan = 0, converter = 0;
@@ -127,7 +127,7 @@ public:
     Flash GlobalFlash() const override;
     // The exposure begins 8 lines after the trigger.
     TriggerTimes TriggerTiming() const override { return {static_cast<uint32_t>(Timing().line * 8000)}; }
-    bool FlashFollowsExposure() const override { return Is(Prop::MoreClocks); }
+    bool FlashFollowsExposure() const override { return Is(Prop::ExtendedClocks); }
     bool IsShutterGlobal() const override
     {
         return Shutter() & (VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_ALTERNATIVE);

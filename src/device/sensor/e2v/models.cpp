@@ -61,13 +61,13 @@ const Mode &ModeOf(const E2vSensor &chip)
 
 uint32_t Reset560(const E2vSensor &chip)
 {
-    return chip.Is(Prop::MoreClocks) ? pixelResetAtStart : chip.AfterReset().at(pixelReset);
+    return chip.Is(Prop::ExtendedClocks) ? pixelResetAtStart : chip.AfterReset().at(pixelReset);
 }
 
 uint32_t Offsets560(const E2vSensor &chip, int offset)
 {
     const Mode &mode = ModeOf(chip);
-    const bool fast = chip.Is(Prop::MoreClocks), plain = mode.shutter == VX_SHUTTER_GLOBAL && !fast;
+    const bool fast = chip.Is(Prop::ExtendedClocks), plain = mode.shutter == VX_SHUTTER_GLOBAL && !fast;
     if (plain && chip.IsInfrared()) return WithOffset(0xF400, chip, offset);
     if (plain && chip.Current().automaticBlackLevel) offset = std::min(offset + 4, 255);
     return WithOffset(mode.forms[fast].offsets, chip, offset);
@@ -75,7 +75,7 @@ uint32_t Offsets560(const E2vSensor &chip, int offset)
 
 E2vGroup Group560(const E2vSensor &chip)
 {
-    const bool fast = chip.Is(Prop::MoreClocks), infrared = chip.IsInfrared();
+    const bool fast = chip.Is(Prop::ExtendedClocks), infrared = chip.IsInfrared();
     const Mode &mode = ModeOf(chip);
     const auto &form = mode.forms[fast + chip.IsFastest()];
     const uint32_t testBit = chip.Current().test.image & chip.Kind().testImages ? 0 : 0x40;

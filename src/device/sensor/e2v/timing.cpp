@@ -9,7 +9,8 @@ using namespace e2v;
 namespace {
 
 constexpr int mostShutter = 65534;
-constexpr uint32_t usualClocks = 86, mostClock = 128; // MHz: the highest one, and that with Prop::MoreClocks
+constexpr uint32_t usualClocks = 86,
+                   mostClock = 128; // MHz: the highest one, and that with Prop::ExtendedClocks
 
 } // namespace
 
@@ -27,7 +28,7 @@ Clocks E2vSensor::PixelClocks() const
                                                                                      : all.older;
         clocks.max = share.binning.bits ? most.binned : state.partial ? most.partial : most.plain;
     } else if (facts.IsUsb() && listed) {
-        clocks.max = Is(Prop::MoreClocks) ? mostClock : all.listed;
+        clocks.max = Is(Prop::ExtendedClocks) ? mostClock : all.listed;
     } else if (facts.IsUsb()) {
         constexpr double link = 35; // MHz that it can carry of whole lines
         clocks.max = facts.fullRateLink ? all.usbFullRate : all.usb;
@@ -48,9 +49,9 @@ double E2vSensor::DefaultFrameRate() const
 
 const E2vModel::Pace &E2vSensor::Pace() const
 {
-    return !Is(Prop::MoreClocks) || row->fast.mhz == 0 ? row->normal
-           : state.clockMHz > usualClocks              ? row->fastest
-                                                       : row->fast;
+    return !Is(Prop::ExtendedClocks) || row->fast.mhz == 0 ? row->normal
+           : state.clockMHz > usualClocks                  ? row->fastest
+                                                           : row->fast;
 }
 
 // A line lasts long enough for the board to take it, and for the chip to convert it.

@@ -25,7 +25,7 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
     if (prop == Prop::LongExposure) return atStandstill;
     if (prop == Prop::LongExposureRate)
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
-    if (prop == Prop::GainBoost || prop == Prop::FixedFrame) return PropRange();
+    if (prop == Prop::GainBoost || prop == Prop::FixedFrameLength) return PropRange();
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
     if (prop == Prop::GainStage && row.mostGainStage)
         return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
@@ -35,7 +35,7 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
         return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
     if (prop == Prop::BitDepth && row.tenBits)
         return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, double(row.standardDepth), Frames::End};
-    if (prop == Prop::MoreClocks && HasMoreClocks()) return PropRange{.frames = Frames::End};
+    if (prop == Prop::ExtendedClocks && HasExtendedClocks()) return PropRange{.frames = Frames::End};
     return {};
 }
 
@@ -58,7 +58,7 @@ void ImxSensor::Accompany(Prop prop)
     if (prop == Prop::LongExposure && Has(Prop::GainStage))
         state[Prop::GainStage] = PercentAbove1(StandardGainStage());
     if (prop == Prop::LevelTrigger) Require(!Is(prop) || !IsSoftwareTriggered(), error::notSupported);
-    if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // which stays as it is
+    if (prop == Prop::FixedFrameLength) ChooseFrameRate(state.frameRate); // which stays as it is
 }
 
 void ImxSensor::SetShutterOption(uint32_t option)
@@ -92,8 +92,9 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     static constexpr CommandOf<Imx> features[] = {
         Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return Word(s.state[Prop::ShutterOption]); }),
         Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word option) { s.SetShutterOption(option); }),
-        Row(VX_FEATURE_GET_FRAME_LENGTH_FIXED, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
-        Row(VX_FEATURE_SET_FRAME_LENGTH_FIXED, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
+        Row(VX_FEATURE_GET_FRAME_LENGTH_FIXED, [](Imx s) { return Word(s.Is(Prop::FixedFrameLength)); }),
+        Row(VX_FEATURE_SET_FRAME_LENGTH_FIXED,
+            [](Imx s, Word on) { s.SetProp(Prop::FixedFrameLength, on != 0); }),
     };
     RunCommand(features, {}, *this, number, record);
 }

@@ -18,7 +18,7 @@ inline constexpr uint8_t wideBlackLevel = 1; // an option: the black level can b
 struct ImxState {
     imx::Clock clock;
     uint8_t depth = VX_BIT_DEPTH_10; // of the clocks that are on offer
-    int fixedFrame = 0;              // lines of a frame with Prop::FixedFrame; 0: without
+    int fixedFrameLength = 0;        // lines of a frame with Prop::FixedFrameLength; 0: without
     double ratePlace = 1;            // where in its range (0 to 1) the frame rate stays when the range moves
     uint8_t options = 0;             // what applications write to register 1, which the chip doesn't have
 
@@ -92,7 +92,7 @@ private:
     template <class Value> Value ByLink(Value slow, Value network, Value fast) const;
     uint32_t StandardClock() const;
     uint32_t HighestClock() const;
-    bool HasMoreClocks() const;
+    bool HasExtendedClocks() const;
     bool IsOffered(const imx::Clock &clock) const;
     const imx::ClockTable &AllClocks() const { return clocks[state.depth == VX_BIT_DEPTH_12]; }
     std::vector<imx::Clock> OfferedClocks() const; // the slowest first

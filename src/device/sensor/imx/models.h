@@ -44,7 +44,7 @@ struct Clock {
     uint8_t divider = 0; // of the lanes' clock
     uint8_t rate = 0;    // class of the lanes: 1, 2 or 4
     // Native clocks are the chip's own, intermediate ones are made by the board. Extended ones are only on
-    // offer with Prop::MoreClocks.
+    // offer with Prop::ExtendedClocks.
     enum Kind : uint8_t { native, intermediate, extended, networkOnly } kind = native;
     bool operator==(const Clock &) const = default;
 };

@@ -63,13 +63,13 @@ bool ImxSensor::IsOffered(const Clock &clock) const
     if (clock.mhz > HighestClock() || (clock.rate > 1 && board.ConvertsInCamera()) ||
         (clock.rate > 2 && !formats::IsPlain(mode)))
         return false;
-    if (clock.kind == Clock::extended) return Is(Prop::MoreClocks);
+    if (clock.kind == Clock::extended) return Is(Prop::ExtendedClocks);
     if (clock.kind != Clock::intermediate || !facts.IsNetwork()) return true;
     return Is(Prop::LongExposure) && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
 
 // USB cameras run at the usual clocks. To some network cameras the link can't carry what is beyond them.
-bool ImxSensor::HasMoreClocks() const
+bool ImxSensor::HasExtendedClocks() const
 {
     return board.Facts().IsNetwork() &&
            std::ranges::any_of(std::views::values(AllClocks()), [this](const Clock &clock) {
@@ -211,7 +211,7 @@ void ImxSensor::ChooseFrameRate(double fps)
     if (slowest >= fastest) return;
     fps = std::clamp(fps, slowest, fastest);
     state.ratePlace = (fps - slowest) / (fastest - slowest);
-    if (Is(Prop::FixedFrame)) state.fixedFrame = WholeLines(1e6 / fps / LineUs());
+    if (Is(Prop::FixedFrameLength)) state.fixedFrameLength = WholeLines(1e6 / fps / LineUs());
 }
 
 Range ImxSensor::Exposures() const
@@ -234,8 +234,8 @@ std::optional<Range> ImxSensor::LongExposures() const
 void ImxSensor::Settle()
 {
     CheckExclusions();
-    if (Is(Prop::FixedFrame) != (state.fixedFrame != 0))
-        state.fixedFrame = state.fixedFrame ? 0 : timing.period;
+    if (Is(Prop::FixedFrameLength) != (state.fixedFrameLength != 0))
+        state.fixedFrameLength = state.fixedFrameLength ? 0 : timing.period;
     const auto expose = [this] {
         const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
         const bool fits = state.exposure > 0 && state.exposure < ToMs(most);
@@ -245,8 +245,8 @@ void ImxSensor::Settle()
     if (Is(Prop::LongExposure)) expose();
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
-    const double frameTime = state.fixedFrame
-                                 ? std::clamp(state.fixedFrame * times.step, times.min, times.max)
+    const double frameTime = state.fixedFrameLength
+                                 ? std::clamp(state.fixedFrameLength * times.step, times.min, times.max)
                                  : 1 / (slowest + (fastest - slowest) * state.ratePlace);
     timing.period = WholeLines(frameTime / Readouts() / times.step);
     state.frameRate = 1e6 / (timing.period * Readouts() * LineUs());

@@ -70,7 +70,7 @@ List Mt9p111::OutputList() const
         list.Word(0x3C08, static_cast<int>(model.frames.bufferParameter));
     }
     for (const uint32_t address : Places{quantizer, 0xC8BA, 0xC8D0})
-        list.Word(address, levels[state.module.jpegLevel - offers.jpegLevel.min]);
+        list.Word(address, levels[state.module.jpegQuality - offers.jpegQuality.min]);
     return list;
 }
 

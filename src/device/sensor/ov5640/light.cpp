@@ -100,7 +100,7 @@ void Ov5640::DescribeColors(RegisterBatch &batch) const
         batch.Put(address, values[std::countr_zero(now.preset)]);
     batch.Put(sharpening, sharpnessCodes[now.sharpness - offers.sharpness.min]);
     for (const uint32_t address : {quantizer1, quantizer2})
-        batch.Put(address, jpegCodes[now.jpegLevel - offers.jpegLevel.min], 0x7F);
+        batch.Put(address, jpegCodes[now.jpegQuality - offers.jpegQuality.min], 0x7F);
 
     // For sepia the two registers of the saturation hold its colour.
     constexpr uint8_t effects[] = {0, fixedColor, greyOnly, negative};

@@ -33,7 +33,7 @@ constexpr Model row{
 constexpr ModuleRow moduleRow{
     .sharpness = {-2, 8},
     .saturation = {-100, 155},
-    .jpegLevel = {1, 9},
+    .jpegQuality = {1, 9},
     .lensPlace = {112, 240},
     .balance = {{{22, 121}, {34, 94}}},
     .zoomStep = 0.1,
@@ -41,7 +41,7 @@ constexpr ModuleRow moduleRow{
     .lastEffect = VX_EFFECT_NEGATIVE,
     .presets = 15,
     .standard =
-        {.jpegLevel = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
+        {.jpegQuality = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
     .leastWindow = 10,
 };
 

@@ -34,7 +34,7 @@ python::Clock PythonSensor::ClockOf(uint32_t mhz) const
 python::Throttle PythonSensor::Throttle() const
 {
     const auto found = std::ranges::find(row.throttles, state.clockMHz, &python::Throttle::mhz);
-    if (found == row.throttles.end() || !offersMoreClocks) return {};
+    if (found == row.throttles.end() || !offersExtendedClocks) return {};
     if (!overclocks) return *found;
     return found->mhz == 316 ? python::Throttle{316, 12032, 0} : python::Throttle();
 }
@@ -53,7 +53,7 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     const uint32_t mode = board.ColorMode();
     const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode);
     const bool longRows = state.binning.bits || state.hdr.on;
-    const bool more = calibrating || (Is(Prop::MoreClocks) && (plain || series.kind != Series::large));
+    const bool more = calibrating || (Is(Prop::ExtendedClocks) && (plain || series.kind != Series::large));
     const bool low = more && (calibrating || Opts(lowClocks) || (network && series.kind == Series::small));
     const bool boardConverts = !calibrating && board.ConvertsInCamera();
 

@@ -30,14 +30,14 @@ std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
     if (prop == Prop::GainBoost && Opts(offersBoost)) return PropRange();
     if (prop == Prop::GainStage) return PropRange{.min = -1, .max = 30, .standard = -1};
-    if (prop == Prop::MoreClocks && offersMoreClocks) return atStandstill;
+    if (prop == Prop::ExtendedClocks && offersExtendedClocks) return atStandstill;
     if (prop == Prop::NoiseCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
     return {};
 }
 
 void PythonSensor::Accompany(Prop prop)
 {
-    if (prop == Prop::MoreClocks)
+    if (prop == Prop::ExtendedClocks)
         Require(state.clockMHz <= PixelClocks().max || !board.IsCapturing(), error::unspecified);
 }
 

@@ -57,9 +57,9 @@ std::unique_ptr<ProgrammedSensor> MakePython(uint16_t id, Board &board)
 
 PythonSensor::PythonSensor(const PythonModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), row(row), series(row.series),
-      offersMoreClocks(series.kind == Series::small
-                           ? settings::ReadDword("OnSemiSmallExtendedRangeSupported") == 1u
-                           : series.kind == Series::tiny || !board.Facts().IsNetwork()),
+      offersExtendedClocks(series.kind == Series::small
+                               ? settings::ReadDword("OnSemiSmallExtendedRangeSupported") == 1u
+                               : series.kind == Series::tiny || !board.Facts().IsNetwork()),
       overclocks(settings::ReadDword("OnSemiSmallExtendedRangeOverclocking") == 1u),
       chip(board.Driver(), wiring), link(board.Driver()), correction(board.Driver())
 {

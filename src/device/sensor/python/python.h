@@ -201,7 +201,7 @@ private:
 
     const python::PythonModel &row;
     const Series &series;
-    const bool offersMoreClocks, overclocks;
+    const bool offersExtendedClocks, overclocks;
     RegisterCache chip;
     LvdsLink link;
     noise::Correction correction;

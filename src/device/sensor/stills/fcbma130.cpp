@@ -36,7 +36,7 @@ constexpr Traits row{
               .oddities = {.tellsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
-               .jpegLevel = {},
+               .jpegQuality = {},
                .lensPlace = {1, 120},
                .balance = {{{-128, 127}, {-128, 127}}},
                .zoomStep = 0,

@@ -62,15 +62,18 @@ constexpr Traits row{
               .oddities = {.ownFormatList = true, .tellsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
-               .jpegLevel = {},
+               .jpegQuality = {},
                .lensPlace = {1, 129},
                .balance = {{{-128, 127}, {-128, 127}}},
                .zoomStep = 0,
                .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_DISTANCE | VX_FOCUS_FACES,
                .lastEffect = 0,
                .presets = 0,
-               .standard =
-                   {.metering = {1, 1}, .lastMetering = 1, .automaticMode = 1, .scene = 1, .moviePath = true},
+               .standard = {.metering = {1, 1},
+                            .lastMetering = 1,
+                            .automaticMode = 1,
+                            .scene = 1,
+                            .moviePipeline = true},
                .keepsZoom = true,
                .takesMetering = true,
                .meterings = {15, 15},
@@ -147,7 +150,7 @@ private:
     bool TakesMoviePath() const
     {
         const Format &format = FormatNow();
-        return format.code >= firstMovieCode && (now.moviePath || !format.monitor[0]);
+        return format.code >= firstMovieCode && (now.moviePipeline || !format.monitor[0]);
     }
     Pair ClocksNow() const
     {
@@ -375,9 +378,9 @@ struct Mcb1172::Own {
         self.EditModule([](ModuleSettings &next) { next.faces.leadsFocus = on; });
     }
 
-    static void SetMoviePath(Self &self, uint32_t on)
+    static void SetMoviePipeline(Self &self, uint32_t on)
     {
-        self.Edit([=](Setup &next) { next.module.moviePath = on == 1; }, Frames::Stop);
+        self.Edit([=](Setup &next) { next.module.moviePipeline = on == 1; }, Frames::Stop);
     }
 
     static std::span<const CommandOf<Self &>> Of(Group group)
@@ -403,9 +406,9 @@ struct Mcb1172::Own {
             Row(VX_SCENE_GET_DEFAULT,   [](Self &) { return row.offers.standard.scene; }),
         };
         static constexpr CommandOf<Self &> features[] = {
-            Row<SetMoviePath>(VX_FEATURE_SET_MOVIE_PIPELINE),
-            Row(VX_FEATURE_GET_MOVIE_PIPELINE,         [](Self &self) -> uint32_t { return self.now.moviePath; }),
-            Row(VX_FEATURE_GET_MOVIE_PIPELINE_DEFAULT, [](Self &) -> uint32_t { return row.offers.standard.moviePath; }),
+            Row<SetMoviePipeline>(VX_FEATURE_SET_MOVIE_PIPELINE),
+            Row(VX_FEATURE_GET_MOVIE_PIPELINE,         [](Self &self) -> uint32_t { return self.now.moviePipeline; }),
+            Row(VX_FEATURE_GET_MOVIE_PIPELINE_DEFAULT, [](Self &) -> uint32_t { return row.offers.standard.moviePipeline; }),
         };
         // clang-format on
         if (group == Group::Focus) return focus;
