@@ -9,7 +9,7 @@ namespace sensor {
 void Announcer::Follow(Frames frames, bool anew)
 {
     if (anew) told = {.test = told.test, .abilities = told.abilities};
-    const bool moved = frames != Frames::GoOn || told.picture != picture || !told.origin;
+    const bool moved = frames != Frames::KeepRunning || told.picture != picture || !told.origin;
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     if (moved) FollowOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);

@@ -132,7 +132,7 @@ double CSensorBase::SetFrameRate(double framesPerSecond)
 double CSensorBase::SetExposure(double milliseconds)
 {
     Require(milliseconds >= 0);
-    chip->Edit([&](Setup &next) { next.exposure = milliseconds; }, Frames::GoOn);
+    chip->Edit([&](Setup &next) { next.exposure = milliseconds; }, Frames::KeepRunning);
     if (chip->FlashFollowsExposure()) owner.SetFlash(chip->GlobalFlash());
     return wanted.exposure;
 }
@@ -141,7 +141,7 @@ double CSensorBase::SetExposure(double milliseconds)
 void CSensorBase::SetTrigger(bool on)
 {
     chip->Edit([&](Setup &next) { next.triggered = on; },
-               on == wanted.triggered ? Frames::GoOn : Frames::Stop);
+               on == wanted.triggered ? Frames::KeepRunning : Frames::Stop);
 }
 
 void CSensorBase::CheckTrigger(uint32_t mode) const
@@ -163,13 +163,13 @@ Gains CSensorBase::GetHardwareGains()
 
 void CSensorBase::SetHardwareGain(const Gains &gains)
 {
-    chip->Edit([&](Setup &next) { next.ChangeGains(gains); }, Frames::GoOn);
+    chip->Edit([&](Setup &next) { next.ChangeGains(gains); }, Frames::KeepRunning);
 }
 
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 {
     chip->Edit([&](Setup &next) { next.automaticBlackLevel = automatic, next.blackLevel = offset; },
-               chip->Kind().blackLevelKinds.endsLive ? Frames::End : Frames::GoOn);
+               chip->Kind().blackLevelKinds.endsLive ? Frames::End : Frames::KeepRunning);
 }
 
 uint32_t CSensorBase::GetSupportedTestImages() const { return chip->TestImages() | owner.TestImages(); }

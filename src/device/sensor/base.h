@@ -30,7 +30,7 @@ public:
     // For a sensor that isn't started: what is told of it follows from the settings nevertheless.
     void Settle()
     {
-        chip->Reprogram([] {}, sensor::Frames::GoOn);
+        chip->Reprogram([] {}, sensor::Frames::KeepRunning);
     }
     void SetCameraStandby(bool on);
     // The sensor is as it was when the camera was opened: neither started nor switched off since.

@@ -41,7 +41,7 @@ template <class Record, uint32_t feature> void Keep(Parts &parts, Record record)
     CheckBoardHas(parts, feature);
     const auto bytes = BytesOf(record);
     parts.chip.Edit([&](Setup &next) { next.boardAbilities[feature].assign(bytes.begin(), bytes.end()); },
-                    Frames::GoOn);
+                    Frames::KeepRunning);
 }
 
 Triple GetTriple(Parts &parts)

@@ -236,7 +236,7 @@ void CSensorBase::SetAoi(const Rect &area, AreaPart part, std::optional<PlaceAtA
     if (area != wanted.area || (placeAtAoi && placeAtAoi != wanted.placeAtAoi) || wanted.areas.brief)
         ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view, placeAtAoi);
     else if (view != wanted.wishes.view)
-        chip->Edit([&](Setup &next) { next.wishes.view = view; }, Frames::GoOn);
+        chip->Edit([&](Setup &next) { next.wishes.view = view; }, Frames::KeepRunning);
 }
 
 // The least size may follow from the colour mode.
@@ -303,7 +303,7 @@ void CSensorBase::SetTurns(const Turns &turns)
     CheckTurns(turns);
     Require(chip->TakesTurns() && !wanted.binning.bits && !wanted.scaler, error::notSupported);
     chip->Edit([&](Setup &next) { next.turns = turns; },
-               turns.inUse == wanted.turns.inUse ? Frames::GoOn : Frames::Stop);
+               turns.inUse == wanted.turns.inUse ? Frames::KeepRunning : Frames::Stop);
 }
 
 std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
@@ -448,7 +448,7 @@ Rect CSensorBase::GetMeasuringArea(Measuring kind) const
 void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
 {
     Require(!area || LiesInside(*area, wanted.area));
-    chip->Edit([&](Setup &next) { next.measuring[static_cast<size_t>(kind)] = area; }, Frames::GoOn);
+    chip->Edit([&](Setup &next) { next.measuring[static_cast<size_t>(kind)] = area; }, Frames::KeepRunning);
 }
 
 void CSensorBase::SetMirror(uint32_t effects)
@@ -459,5 +459,6 @@ void CSensorBase::SetMirror(uint32_t effects)
     const bool mirrorIsFixed = (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) ||
                                (wanted.areas.active && chip->Mirrors());
     Require(!effects || !mirrorIsFixed, error::unspecified);
-    chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
+    chip->Edit([&](Setup &next) { next.mirror = effects; },
+               chip->Mirrors() ? Frames::Stop : Frames::KeepRunning);
 }

@@ -145,7 +145,7 @@ void ProgrammedSensor::Resolve(Frames frames)
     BeginWishes();
     const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
-    if (fresh || frames != Frames::GoOn) {
+    if (fresh || frames != Frames::KeepRunning) {
         layer->Divide(state, share);
         SettleClock();
     }
@@ -222,7 +222,7 @@ void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames f
 
 void ProgrammedSensor::EditModule(const std::function<void(ModuleSettings &)> &change)
 {
-    Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
+    Edit([&](Setup &next) { change(next.module); }, Frames::KeepRunning);
 }
 
 void ProgrammedSensor::Try(const std::function<void()> &change, const std::function<void()> &look)
@@ -279,7 +279,7 @@ void ProgrammedSensor::AskForFrameRate(double fps)
 
 void ProgrammedSensor::SetFrameRate(double fps)
 {
-    Reprogram([&] { AskForFrameRate(fps); }, Frames::GoOn);
+    Reprogram([&] { AskForFrameRate(fps); }, Frames::KeepRunning);
 }
 
 void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &check)

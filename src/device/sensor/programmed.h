@@ -28,7 +28,7 @@ public:
     // Fits the picture into its limits, and finds the chip's share in it. Touches no hardware.
     virtual void Divide(Setup &settings, Share &share) = 0;
     // Tells the rest of the camera what has changed; anew: everything, as the chip was started again. With
-    // Frames::GoOn the picture is the same as before.
+    // Frames::KeepRunning the picture is the same as before.
     virtual void Follow(Frames frames, bool anew) = 0;
 };
 
@@ -83,8 +83,8 @@ protected:
     virtual void PowerUp() = 0; // what the chip needs once after a reset; register caches forget all
     virtual void PowerDown() {}
     virtual void Stop() {} // must also work when, after a failure, only a part of the chip runs
-    // Writes all that the settings say. With Frames::GoOn a family may leave out what only changes while the
-    // chip stands still; with Frames::Move, too, except for the area's place.
+    // Writes all that the settings say. With Frames::KeepRunning a family may leave out what only changes
+    // while the chip stands still; with Frames::Move, too, except for the area's place.
     virtual void Write(Frames frames) = 0;
     virtual void Start() {}
     virtual void Rewrite(); // Stop, Write, Start
@@ -99,7 +99,7 @@ protected:
     }
     template <class Value> void Adjust(Value &setting, std::type_identity_t<Value> value)
     {
-        Reprogram([&] { setting = value; }, Frames::GoOn);
+        Reprogram([&] { setting = value; }, Frames::KeepRunning);
     }
 
     bool IsPowered() const { return powered; } // false until the end of a restart

@@ -66,7 +66,7 @@ struct TriggerTimes {
 
 // What becomes of frames while a setting changes.
 enum class Frames {
-    GoOn,
+    KeepRunning,
     Move, // frames go on, and come from another place on the sensor
     Stop, // the chip stands still meanwhile
     End,  // the chip stands still, and the live picture begins anew
@@ -75,7 +75,7 @@ enum class Frames {
 struct PropRange {
     double min = 0, max = 1, step = 1; // step 0: any value between
     double standard = 0;
-    Frames frames = Frames::GoOn;
+    Frames frames = Frames::KeepRunning;
 };
 // For a prop that a sensor has only in some cases.
 inline std::optional<PropRange> RangeIf(bool has, const PropRange &range = {})

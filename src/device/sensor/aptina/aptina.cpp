@@ -187,7 +187,7 @@ void AptinaSensor::Write(Frames frames)
     WriteTrigger();
     if (all) {
         ReadLimits();
-        Resolve(Frames::GoOn);
+        Resolve(Frames::KeepRunning);
     }
     RegisterBatch batch;
     batch.Write(at::control, holds, 1, holds);

@@ -215,7 +215,7 @@ std::optional<FlashRanges> AptinaSensor::OwnFlashRanges() const
 
 void AptinaSensor::OnFlash()
 {
-    if (mipi && IsRunning()) Write(Frames::GoOn);
+    if (mipi && IsRunning()) Write(Frames::KeepRunning);
 }
 
 void AptinaSensor::DescribeFlash(RegisterBatch &batch) const

@@ -234,7 +234,7 @@ private:
     void Write(Frames frames) override
     {
         const Frame frame = PresentFrame();
-        if (frames != Frames::GoOn) {
+        if (frames != Frames::KeepRunning) {
             Tell(sent.clock, state.clockMHz, [this](uint32_t mhz) { WriteClock(mhz); });
             Tell(sent.image, OwnTestImage().image, [this](uint32_t image) { WriteOperation(image); });
             frame.Put(chip);

@@ -251,7 +251,7 @@ void T3Sensor::Start() { chip.Write(mode, (state.triggered ? 2 : 1) << 10, trigg
 void T3Sensor::Write(Frames frames)
 {
     RegisterBatch batch;
-    if (frames != Frames::GoOn) {
+    if (frames != Frames::KeepRunning) {
         if (link != WantedLink()) SwitchLink();
         DescribeLayout(CurrentFrame(), batch);
     }

@@ -120,12 +120,12 @@ void CmosisSensor::Write(Frames frames)
         WriteTestImage();
     }
     RegisterBatch batch;
-    if (frames != Frames::GoOn) DescribeWindows(batch);
+    if (frames != Frames::KeepRunning) DescribeWindows(batch);
     DescribeTiming(batch);
     DescribeSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
-    if (frames != Frames::GoOn) board.Crop(ability::columnCrop, share.area.left, share.area.Width());
+    if (frames != Frames::KeepRunning) board.Crop(ability::columnCrop, share.area.left, share.area.Width());
     WriteGains();
     WriteNoiseCorrection();
 }

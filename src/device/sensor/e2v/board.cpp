@@ -135,7 +135,7 @@ void E2vSensor::StoreTwinLevels(TwinLevels levels)
     write(markPlace, std::array<uint8_t, 3>{0xFF, 0xFF, 0xFF});
     write(levelsPlace, levels);
     write(markPlace, mark);
-    Reprogram([&] { twinLevels = levels; }, Frames::GoOn);
+    Reprogram([&] { twinLevels = levels; }, Frames::KeepRunning);
 }
 
 } // namespace sensor

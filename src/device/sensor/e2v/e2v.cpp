@@ -31,7 +31,7 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     };
     switch (prop) {
     case Prop::GainBoost:
-        return upTo(1, 0, row->boostUnits ? Frames::Stop : Frames::GoOn);
+        return upTo(1, 0, row->boostUnits ? Frames::Stop : Frames::KeepRunning);
     case Prop::HardwareGamma:
         return PropRange();
     case Prop::HotPixelCorrection:
@@ -56,7 +56,7 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
         return RangeIf(row->windows && facts.IsUsb3(), upTo(3, 0, Frames::End));
     case Prop::RepeatedStart:
         return RangeIf(row->extendedRegisters && facts.Kind().repeatedStart,
-                       upTo(UINT8_MAX, 0, Frames::GoOn));
+                       upTo(UINT8_MAX, 0, Frames::KeepRunning));
     default:
         return {};
     }

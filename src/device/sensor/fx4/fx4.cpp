@@ -210,7 +210,7 @@ private:
             state.automatics.running = on ? function : 0U;
             if (!on) state.gains.master = GainOf(state.gainCode = ReachedCode());
         };
-        Reprogram(change, Frames::GoOn);
+        Reprogram(change, Frames::KeepRunning);
     }
 
     const Fx4Model &row;

@@ -129,7 +129,7 @@ void ImxSensor::Write(Frames frames)
 {
     RegisterBatch windows;
     Window crop;
-    if (frames != Frames::GoOn) crop = DescribeWindows(windows);
+    if (frames != Frames::KeepRunning) crop = DescribeWindows(windows);
     if (frames >= Frames::Stop) {
         WriteSettings();
         CropOnBoard(crop);

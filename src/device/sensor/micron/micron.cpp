@@ -190,7 +190,7 @@ void MicronSensor::RearmTrigger()
 
 void MicronSensor::Describe(RegisterBatch &batch, Frames frames) const
 {
-    if (frames != Frames::GoOn || row.columns.adjust) DescribePicture(batch);
+    if (frames != Frames::KeepRunning || row.columns.adjust) DescribePicture(batch);
     DescribeGains(batch);
     for (const Switch &boost : row.boost) Put(batch, boost, Is(Prop::GainBoost));
     for (const Switch &gamma : row.gamma) Put(batch, gamma, Is(Prop::HardwareGamma));

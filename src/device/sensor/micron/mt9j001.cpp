@@ -171,7 +171,7 @@ void Mt9j001::WriteHeld(const RegisterBatch &batch)
 void Mt9j001::Write(Frames frames)
 {
     RegisterBatch batch;
-    if (frames != Frames::GoOn) {
+    if (frames != Frames::KeepRunning) {
         WriteClock();
         DescribePicture(batch);
         DescribeTestImage(batch);

@@ -207,7 +207,7 @@ void Mt9p001::Stop()
 
 void Mt9p001::Write(Frames frames)
 {
-    if (frames != Frames::GoOn || state.triggered || int(chip.Read(row.blank.address)) == state.blank)
+    if (frames != Frames::KeepRunning || state.triggered || int(chip.Read(row.blank.address)) == state.blank)
         return MicronSensor::Write(frames);
     const Board::Pause pause(board); // a frame of the old length could still take long
     MicronSensor::Write(frames);
@@ -223,7 +223,7 @@ void Mt9p001::Start()
 void Mt9p001::Describe(RegisterBatch &batch, Frames frames) const
 {
     MicronSensor::Describe(batch, frames);
-    if (frames != Frames::GoOn) {
+    if (frames != Frames::KeepRunning) {
         if (!model.start.HasFixedClock(id))
             batch.Put(outputControl, SlewBits(state.clockMHz, board.Facts().IsNetwork()), 0x1F80);
         batch.Put(globalReset, Is(Prop::GlobalShutter));

@@ -129,7 +129,7 @@ void Mt9v022::PowerUp()
 void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
 {
     MicronSensor::Describe(batch, frames);
-    if (frames != Frames::GoOn) {
+    if (frames != Frames::KeepRunning) {
         const int y = share.binning.FactorY(), above5 = static_cast<int>(state.clockMHz) - 5;
         batch.Put(0x28, above5 * 18 / 36 + 5);
         batch.Put(0x21, above5 * (y == 2 ? 8 : y == 4 ? 4 : 16) / 36 + 9);

@@ -138,7 +138,7 @@ void Mt9v022::Switch(Function function, bool on)
         state.automatics.running |= function;
         if (function == autoFrameRate) state.blank = Timing().leastBlank;
     };
-    Reprogram(change, Frames::GoOn);
+    Reprogram(change, Frames::KeepRunning);
 }
 
 void Mt9v022::End(Function function)
@@ -187,7 +187,7 @@ void Mt9v022::Set(Value value, double to)
                 if (number == 0) KeepReached(set.running);
                 set.speed = number;
             },
-            Frames::GoOn);
+            Frames::KeepRunning);
     case Value::Interval:
         return Adjust(set.interval, std::clamp(number, leastInterval, mostInterval));
     case Value::LongestExposure:

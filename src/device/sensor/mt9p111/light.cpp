@@ -37,7 +37,7 @@ void Mt9p111::Switch(Function function, bool on)
         }
         state.automatics.running = on ? function : 0U;
     };
-    Reprogram(change, Frames::GoOn);
+    Reprogram(change, Frames::KeepRunning);
 }
 
 double Mt9p111::Get(Value value)

@@ -139,7 +139,7 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     Give(Order::Refresh);
     if (otherPicture) {
         mostZoom = std::max(Ask(zoomLimit) / 100.0, 1.0);
-        Resolve(Frames::GoOn);
+        Resolve(Frames::KeepRunning);
     }
     FollowFocus();
 }

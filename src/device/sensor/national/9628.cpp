@@ -63,7 +63,7 @@ public:
 
     void OnHotPixelMode() override
     {
-        Reprogram([] {}, Frames::GoOn);
+        Reprogram([] {}, Frames::KeepRunning);
     }
 
 private:

@@ -30,7 +30,7 @@ void Ov5640::Switch(Function function, bool on)
         if (Regulates() && !on) state.exposure = Exposure(), state.gains.master = ReachedGain();
         state.automatics.running = on ? function : 0U;
     };
-    Reprogram(change, Frames::GoOn);
+    Reprogram(change, Frames::KeepRunning);
 }
 
 int &Ov5640::ValueOf(Value value)

@@ -176,7 +176,7 @@ void Ov5640::Write(Frames frames)
         registers.Write(SendsJpeg() ? std::span<const Register>(jpegOn) : jpegOff);
         registers.Write(batch.registers);
     }
-    if (frames == Frames::GoOn) FollowFocus();
+    if (frames == Frames::KeepRunning) FollowFocus();
 }
 
 // The chip collects the writes, and takes them over between two frames.

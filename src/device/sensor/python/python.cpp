@@ -167,7 +167,7 @@ void PythonSensor::Write(Frames frames)
 {
     RegisterBatch batch;
     std::optional<LineCrop> crop; // nothing: it stays as it is
-    if (frames != Frames::GoOn) crop = DescribeWindows(batch);
+    if (frames != Frames::KeepRunning) crop = DescribeWindows(batch);
     if (frames >= Frames::Stop) {
         if (const Loaded load{Clock(), state.hdr.on, Opts(newStart)}; loaded != load) Upload(load);
         board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
@@ -183,10 +183,10 @@ void PythonSensor::Write(Frames frames)
     // The board must never wait for a line that the chip doesn't send. So it keeps all lines before the chip
     // changes its windows, and drops some of them afterwards.
     if (crop && !crop->count) CropLines(*crop);
-    const bool waits = frames == Frames::GoOn || (frames == Frames::Move && board.IsCapturing());
+    const bool waits = frames == Frames::KeepRunning || (frames == Frames::Move && board.IsCapturing());
     chip.Send(batch, waits ? Completion::BetweenFrames : Completion::AtOnce);
     if (crop && crop->count) CropLines(*crop);
-    if (frames != Frames::GoOn) WriteNoiseCorrection();
+    if (frames != Frames::KeepRunning) WriteNoiseCorrection();
 }
 
 void PythonSensor::DescribeModes(RegisterBatch &batch) const

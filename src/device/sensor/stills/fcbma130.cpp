@@ -311,7 +311,7 @@ private:
         if (now.focusesItself) { // continuous focus only begins anew
             focus.reset();
             link.Command(command::focus, noSearch);
-            return Reprogram([] {}, Frames::GoOn);
+            return Reprogram([] {}, Frames::KeepRunning);
         }
         link.SearchReport(); // drops the report of an earlier search
         link.Command(command::focus, once);
@@ -353,7 +353,7 @@ private:
     {
         if (!IsPowered() || (!search && !now.focusesItself)) return now.lensPlace;
         DropSearch(VX_FOCUS_STOPPED);
-        ChangeOrUndo([this] { HaltLens(); }, [this] { Write(Frames::GoOn); });
+        ChangeOrUndo([this] { HaltLens(); }, [this] { Write(Frames::KeepRunning); });
         return *focus;
     }
 
@@ -404,7 +404,7 @@ struct FcbMa130::Own {
             self.StepLens(steps);
             self.focus = place;
         };
-        ChangeOrUndo(step, [&] { self.Write(Frames::GoOn); });
+        ChangeOrUndo(step, [&] { self.Write(Frames::KeepRunning); });
         self.EditModule([=](ModuleSettings &next) { next.focusesItself = false, next.lensPlace = place; });
     }
 

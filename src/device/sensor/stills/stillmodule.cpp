@@ -125,7 +125,7 @@ void StillModule::Switch(Function function, bool on)
         uint32_t &running = state.automatics.running;
         running = on ? running | function : running & ~function;
     };
-    Reprogram(change, Frames::GoOn);
+    Reprogram(change, Frames::KeepRunning);
 }
 
 // ---- The module

@@ -287,7 +287,7 @@ void TalvoSensor::OnColorMode()
 {
     if (!IsPowered()) return;
     WritePixelFormat(*Camera());
-    Reprogram([this] { held.reset(); }, Frames::GoOn);
+    Reprogram([this] { held.reset(); }, Frames::KeepRunning);
 }
 
 void TalvoSensor::SetOwnFlash(const Flash &flash)
