@@ -19,8 +19,8 @@ struct Camera : sensor::Owner {
     void SuspendCapture() override { suspended++; }
     void ResumeCapture() noexcept override { suspended--; }
     void SetSoftwareColorGains(double red, double, double) override { redGain = red; }
-    void BeginStandstill() override { stopped++; }
-    void EndStandstill() noexcept override { stopped--; }
+    void BlockCapture() override { stopped++; }
+    void UnblockCapture() noexcept override { stopped--; }
 
     uint32_t colorMode = 0, mirror = 0;
     sensor::Picture picture;

@@ -27,7 +27,7 @@ void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
 // For a change that takes images out of the ring. It ends the capture, but only if it isn't refused.
 template <class Change> void EndCaptureFor(CDevice &camera, Change change)
 {
-    const CCaptureEngine::Standstill standstill(camera.capture);
+    const CCaptureEngine::CaptureBlocker blocker(camera.capture);
     change();
     if (camera.capture.GetWish() != CCaptureEngine::Wish::Nothing) camera.capture.StopCapture();
 }
@@ -120,10 +120,10 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
         const auto image = camera.images.Find(id);
         Require(id >= 1 && image, error::unknownImage);
         CheckNotOnDisplay(*image);
-        CCaptureEngine::Standstill standstill(camera.capture);
+        CCaptureEngine::CaptureBlocker blocker(camera.capture);
         camera.images.AddToSequence(id);
         if (camera.capture.IsLiveRunning()) camera.images.Rewind(); // else the next image stays the next one
-        ChangeOrUndo([&] { standstill.GoOn(); }, [&] { camera.images.RemoveNewest(); });
+        ChangeOrUndo([&] { blocker.ResumeOrThrow(); }, [&] { camera.images.RemoveNewest(); });
     });
 }
 

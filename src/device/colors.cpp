@@ -169,5 +169,5 @@ void Colors::FollowCurve()
     // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.
     constexpr uint32_t both = VX_LUT_IN_CAMERA | VX_LUT_IN_CONVERSION;
     const bool moves = ((plan.state.flags | curve.GetPlan().state.flags) & both) == both;
-    moves ? camera.AtStandstill(follow) : follow();
+    moves ? camera.WithCaptureStopped(follow) : follow();
 }

@@ -171,7 +171,7 @@ void CDevice::InStandby(const std::function<void()> &action)
 {
     CheckStandby();
     capture.EndSinglePicture();
-    const CCaptureEngine::Standstill standstill(capture);
+    const CCaptureEngine::CaptureBlocker blocker(capture);
     EnterStandby();
     const KEM_RETURN_CODE code = CodeOf(action);
     Sensor().SetCameraStandby(false);
@@ -227,7 +227,7 @@ void CDevice::FollowStatus()
     const sensor::BoardFacts facts = ReadLinkFacts();
     if (LinkOf(facts) == LinkOf(owner->Facts())) return;
     const Settings kept = GetSettings();
-    const CCaptureEngine::Standstill standstill(capture);
+    const CCaptureEngine::CaptureBlocker blocker(capture);
     SetUpWith(facts, kept);
 }
 
@@ -305,7 +305,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     const CameraApiLock lock(handle);
     if (!Owns(lock) || !lost) return;
     {
-        const CCaptureEngine::Standstill standstill(capture); // a live picture goes on behind it
+        const CCaptureEngine::CaptureBlocker blocker(capture); // a live picture goes on behind it
         ChangeOrUndo([&] { SetUpAt(camera); },
                      [this] {
                          capture.ExitCapture();

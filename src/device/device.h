@@ -92,7 +92,7 @@ public:
     // library knows; those of the sensor are read back.
     void TakeOver(const std::function<void(Settings &)> &load);
     // Nothing is captured during the action. What the application has asked for goes on after it.
-    void AtStandstill(const std::function<void()> &action);
+    void WithCaptureStopped(const std::function<void()> &action);
     // For a new capture: checks it, and wakes the camera if it isn't refused.
     void WakeFor(CCaptureEngine::Wish wish, uint32_t wait);
     // For a long operation that needs the whole camera: it may set and capture what it likes. `next` begins

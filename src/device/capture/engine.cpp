@@ -217,11 +217,11 @@ void CCaptureEngine::Halt()
     frames.Discard();
 }
 
-// ---- Standstills
+// ---- Blocked captures
 
-void CCaptureEngine::BeginStandstill()
+void CCaptureEngine::BlockCapture()
 {
-    standstills++;
+    blockers++;
     KeepTriggersOut(1);
     ChangeOrUndo(
         [this] {
@@ -229,13 +229,13 @@ void CCaptureEngine::BeginStandstill()
             frames.AwaitRest();
             Halt();
         },
-        [this] { EndStandstill(); });
+        [this] { UnblockCapture(); });
 }
 
-void CCaptureEngine::EndStandstill() noexcept
+void CCaptureEngine::UnblockCapture() noexcept
 {
     const CannotBeCancelled whole;
-    standstills--;
+    blockers--;
     Continue();
     KeepTriggersOut(-1);
 }
@@ -253,9 +253,9 @@ void CCaptureEngine::OnReminder()
     ChangeOrUndo([this] { events.Post([this] { Continue(); }); }, [this] { control.RemindLater(); });
 }
 
-void CCaptureEngine::BeginAgain(bool atStandstill)
+void CCaptureEngine::BeginAgain(bool blockedByCaller)
 {
-    if (standstills > atStandstill || !control.IsIdle() || !IsWanted()) return;
+    if (blockers > blockedByCaller || !control.IsIdle() || !IsWanted()) return;
     if (asked.wish == Wish::Single && (frames.HasUndelivered() || !IsWanted()))
         return; // it has come while frames were suspended
     Begin(noWait);
@@ -294,7 +294,7 @@ void CCaptureEngine::CheckImage() const
 void CCaptureEngine::RestartLive()
 {
     restarting = false;
-    if (IsLiveRunning()) Standstill{*this};
+    if (IsLiveRunning()) CaptureBlocker{*this};
 }
 
 void CCaptureEngine::Lend(const std::function<void()> &operation)
@@ -302,12 +302,12 @@ void CCaptureEngine::Lend(const std::function<void()> &operation)
     const Trigger inForce = trigger;
     const FrameThread::Account account = frames.Exchange({});
     const auto own =
-        std::tuple(std::exchange(asked, {}), std::exchange(waiting, {}), std::exchange(standstills, 0));
+        std::tuple(std::exchange(asked, {}), std::exchange(waiting, {}), std::exchange(blockers, 0));
     const auto end = [&] {
         const CannotBeCancelled whole;
         CodeOf([this] { Halt(); });
         PutInForce(inForce);
-        std::tie(asked, waiting, standstills) = own;
+        std::tie(asked, waiting, blockers) = own;
         frames.Exchange(account);
         lent = false;
         CodeOf([this] { LayOut(); });

@@ -59,25 +59,25 @@ public:
 
     // While one lives, no frames come, so that what they are can change. After the last one, what the
     // application has asked for goes on, with the next image of the ring.
-    class Standstill {
+    class CaptureBlocker {
     public:
-        explicit Standstill(CCaptureEngine &capture) : capture(capture) { capture.BeginStandstill(); }
-        ~Standstill() { capture.EndStandstill(); }
-        Standstill(const Standstill &) = delete;
+        explicit CaptureBlocker(CCaptureEngine &capture) : capture(capture) { capture.BlockCapture(); }
+        ~CaptureBlocker() { capture.UnblockCapture(); }
+        CaptureBlocker(const CaptureBlocker &) = delete;
         // The last step of a change: the destructor can't tell of a failure.
-        void GoOn() { capture.BeginAgain(true); }
+        void ResumeOrThrow() { capture.BeginAgain(true); }
 
     private:
         CCaptureEngine &capture;
     };
-    void BeginStandstill();
-    void EndStandstill() noexcept;
-    // Begins what the application has asked for, unless it runs, or anything but the caller's own standstill
+    void BlockCapture();
+    void UnblockCapture() noexcept;
+    // Begins what the application has asked for, unless it runs, or anything but the caller's own blocker
     // keeps it waiting.
-    void BeginAgain(bool atStandstill);
+    void BeginAgain(bool blockedByCaller);
 
-    // For a long operation that captures for itself, at a standstill. Its frames go into an image of the
-    // library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
+    // For a long operation that captures for itself, under a CaptureBlocker. Its frames go into an image of
+    // the library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
     // back.
     void Lend(const std::function<void()> &operation);
     // For such an operation, before each wait: fails when the camera went, or is about to be closed.
@@ -266,7 +266,7 @@ private:
     Trigger trigger;                // the one in force
     std::optional<Trigger> waiting; // the chosen trigger, until what was asked for has ended
     Asked asked;
-    int standstills = 0;
+    int blockers = 0;
     bool lent = false; // to a long operation
 
 public:

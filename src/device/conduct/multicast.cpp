@@ -43,7 +43,7 @@ void CDevice::FollowHost()
         sensor->SetCameraStandby(standby);
     };
     {
-        const CCaptureEngine::Standstill standstill(capture);
+        const CCaptureEngine::CaptureBlocker blocker(capture);
         // The display or the memory may refuse the size. Frames then fail until the host chooses another.
         if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
     }

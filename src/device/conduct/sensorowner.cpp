@@ -89,13 +89,13 @@ public:
         camera.tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));
     }
 
-    void LetFramesGoOn(bool atStandstill) override { capture.BeginAgain(atStandstill); }
+    void ResumeOrThrow(bool blockedByCaller) override { capture.BeginAgain(blockedByCaller); }
 
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }
     void ResumeCapture() noexcept override { capture.ResumeCapture(); }
-    void BeginStandstill() override { capture.BeginStandstill(); }
-    void EndStandstill() noexcept override { capture.EndStandstill(); }
+    void BlockCapture() override { capture.BlockCapture(); }
+    void UnblockCapture() noexcept override { capture.UnblockCapture(); }
     void SetSoftwareColorGains(double red, double green, double blue) override
     {
         camera.engine.SetSoftwareColorGains(red, green, blue);

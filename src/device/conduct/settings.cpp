@@ -63,8 +63,8 @@ void CDevice::Replace(Settings next)
     // defaults also resets what only the sensor's family knows.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
         next.sensor = now.sensor;
-    std::optional<CCaptureEngine::Standstill> standstill;
-    if (next != now) standstill.emplace(capture);
+    std::optional<CCaptureEngine::CaptureBlocker> blocker;
+    if (next != now) blocker.emplace(capture);
     Apply(std::move(next));
 }
 
@@ -79,7 +79,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         Write(GetSettings(), Parts::All);
     };
     capture.EndSinglePicture();
-    CCaptureEngine::Standstill standstill(capture);
+    CCaptureEngine::CaptureBlocker blocker(capture);
     ChangeOrUndo(
         [&] {
             Settings next = before;
@@ -87,7 +87,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
             sensor->TakeOver();
             next.sensor = sensor->GetSettings();
             follow(std::move(next));
-            standstill.GoOn();
+            blocker.ResumeOrThrow();
         },
         [&] {
             sensor->TakeOver(); // the camera may have loaded a part
@@ -95,23 +95,23 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         });
 }
 
-void CDevice::AtStandstill(const std::function<void()> &action)
+void CDevice::WithCaptureStopped(const std::function<void()> &action)
 {
-    CCaptureEngine::Standstill standstill(capture);
+    CCaptureEngine::CaptureBlocker blocker(capture);
     action();
-    standstill.GoOn();
+    blocker.ResumeOrThrow();
 }
 
 void CDevice::Lend(const std::function<void(Settings &next)> &operation)
 {
     const Settings before = GetSettings();
-    CCaptureEngine::Standstill standstill(capture);
+    CCaptureEngine::CaptureBlocker blocker(capture);
     ChangeOrUndo(
         [&] {
             Settings next = before;
             capture.Lend([&] { operation(next); });
             GiveBack(next);
-            standstill.GoOn();
+            blocker.ResumeOrThrow();
         },
         [&] { GiveBack(before); });
 }

@@ -50,7 +50,7 @@ void Load(CDevice &camera, uint32_t number)
 
 void Save(CDevice &camera, uint32_t number)
 {
-    camera.AtStandstill([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
+    camera.WithCaptureStopped([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
 }
 
 // The camera may take only a part of a file, so we read its settings back even after a failure.
@@ -68,7 +68,7 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
 
 void SaveFile(CDevice &camera, const std::filesystem::path &name)
 {
-    camera.AtStandstill([&] { camera.driver.GetFeatures()->StoreToFile(name); });
+    camera.WithCaptureStopped([&] { camera.driver.GetFeatures()->StoreToFile(name); });
 }
 
 } // namespace usersets

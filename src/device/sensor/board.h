@@ -121,25 +121,26 @@ public:
         Board &board;
     };
 
-    // While a Standstill lives no capture runs, so that the size of frames can change. After it, the pictures
-    // that were asked for go on, live ones and single ones. These nest, too.
-    class Standstill {
+    // While a CaptureBlocker lives no capture runs, so that the size of frames can change. After it, the
+    // pictures that were asked for go on, live ones and single ones. These nest, too.
+    class CaptureBlocker {
     public:
-        explicit Standstill(Board &board) : board(board) { board.BeginStandstill(); }
-        ~Standstill() { board.EndStandstill(); }
-        Standstill(const Standstill &) = delete;
+        explicit CaptureBlocker(Board &board) : board(board) { board.BlockCapture(); }
+        ~CaptureBlocker() { board.UnblockCapture(); }
+        CaptureBlocker(const CaptureBlocker &) = delete;
 
     private:
         Board &board;
     };
 
     // Both end in a destructor, which can't tell of a failure. So a change calls this function as its last
-    // step: it lets frames go on, unless an outer Standstill holds them, and fails if that isn't possible.
-    virtual void LetFramesGoOn(bool /*atStandstill*/) {}
+    // step: it lets frames go on, unless an outer CaptureBlocker holds them, and fails if that isn't
+    // possible.
+    virtual void ResumeOrThrow(bool /*blockedByCaller*/) {}
 
 protected:
-    virtual void BeginStandstill() = 0;
-    virtual void EndStandstill() noexcept = 0;
+    virtual void BlockCapture() = 0;
+    virtual void UnblockCapture() noexcept = 0;
     virtual void SuspendCapture() = 0;
     virtual void ResumeCapture() noexcept = 0;
     virtual void SetSoftwareColorGains(double red, double green, double blue) = 0;

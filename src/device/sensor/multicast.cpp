@@ -47,8 +47,8 @@ public:
     void ResendConfiguration() override {}
 
 private:
-    void BeginStandstill() override {}
-    void EndStandstill() noexcept override {}
+    void BlockCapture() override {}
+    void UnblockCapture() noexcept override {}
     void SuspendCapture() override {}
     void ResumeCapture() noexcept override {}
     void SetSoftwareColorGains(double, double, double) override {}

@@ -61,7 +61,7 @@ void ProgrammedSensor::SwitchOn()
 
 void ProgrammedSensor::Restart()
 {
-    const Board::Standstill standstill(board);
+    const Board::CaptureBlocker blocker(board);
     const Board::Pause pause(board);
     powered = running = false;
     Resolve(Frames::Stop);
@@ -191,17 +191,17 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
 void ProgrammedSensor::Reprogram(const Settings &before, const std::function<void()> &change, Frames frames)
 {
     const formats::LinePadding padding = Padding();
-    std::optional<Board::Standstill> standstill;
+    std::optional<Board::CaptureBlocker> blocker;
     bool touched = false; // a refusal leaves chip and live picture alone
     ChangeOrUndo(
         [&] {
             change();
             Resolve(frames);
             if (frames == Frames::End || ShowsOtherImage(before) || Padding() != padding)
-                standstill.emplace(board);
+                blocker.emplace(board);
             touched = true;
             Carry(frames);
-            board.LetFramesGoOn(standstill.has_value());
+            board.ResumeOrThrow(blocker.has_value());
         },
         [&] {
             Load(before);

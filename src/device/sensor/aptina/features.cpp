@@ -39,9 +39,9 @@ uint32_t AptinaSensor::Features() const
 
 std::optional<PropRange> AptinaSensor::RangeOf(Prop prop) const
 {
-    constexpr PropRange atStandstill{.frames = Frames::Stop};
-    if (prop == Prop::GlobalShutter && extended) return atStandstill;
-    if (prop == Prop::LongExposure && longExposures) return atStandstill;
+    constexpr PropRange whileStopped{.frames = Frames::Stop};
+    if (prop == Prop::GlobalShutter && extended) return whileStopped;
+    if (prop == Prop::LongExposure && longExposures) return whileStopped;
     if (prop == Prop::BitDepth && !mipi)
         return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, VX_BIT_DEPTH_10, Frames::End};
     if (prop == Prop::HotPixelCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};

@@ -20,13 +20,13 @@ uint32_t ImxSensor::Features() const { return row.tenBits ? VX_FEATURE_SUPPORTS_
 
 std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 {
-    constexpr PropRange atStandstill{.frames = Frames::Stop};
-    if (prop == Prop::GlobalShutter && !generation.globalReset.empty()) return atStandstill;
-    if (prop == Prop::LongExposure) return atStandstill;
+    constexpr PropRange whileStopped{.frames = Frames::Stop};
+    if (prop == Prop::GlobalShutter && !generation.globalReset.empty()) return whileStopped;
+    if (prop == Prop::LongExposure) return whileStopped;
     if (prop == Prop::LongExposureRate)
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
     if (prop == Prop::GainBoost || prop == Prop::FixedFrameLength) return PropRange();
-    if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
+    if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return whileStopped;
     if (prop == Prop::GainStage && row.mostGainStage)
         return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
     const BoardFacts &facts = board.Facts();

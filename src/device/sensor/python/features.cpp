@@ -25,12 +25,12 @@ uint32_t PythonSensor::Features() const
 
 std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
 {
-    constexpr PropRange atStandstill{.frames = Frames::Stop};
-    if (prop == Prop::LongExposure) return atStandstill;
-    if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
+    constexpr PropRange whileStopped{.frames = Frames::Stop};
+    if (prop == Prop::LongExposure) return whileStopped;
+    if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return whileStopped;
     if (prop == Prop::GainBoost && Opts(offersBoost)) return PropRange();
     if (prop == Prop::GainStage) return PropRange{.min = -1, .max = 30, .standard = -1};
-    if (prop == Prop::ExtendedClocks && offersExtendedClocks) return atStandstill;
+    if (prop == Prop::ExtendedClocks && offersExtendedClocks) return whileStopped;
     if (prop == Prop::NoiseCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
     return {};
 }
