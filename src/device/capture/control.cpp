@@ -59,7 +59,7 @@ void CaptureControl::Exit() noexcept
         notifyEvent->Set();
         notifyThread.join();
     }
-    events.GoOn();
+    events.ResumeFrames();
     std::lock_guard lock(mutex);
     state = Stopped;
 }
@@ -173,7 +173,7 @@ void CaptureControl::Push()
         }
         code = interrupted ? error::timeout : error::unspecified;
     }
-    events.GoOn();
+    events.ResumeFrames();
     Fail(code);
 }
 
@@ -354,12 +354,12 @@ void CaptureControl::Dispatch(const StatusEntry &entry)
 {
     const entry::Name name{entry.kind, entry.code};
     if (name == entry::reclaim) {
-        events.TakeSlotsBack();
+        events.ReclaimSlots();
         reclaimedEvent->Set();
     } else if (name == entry::stateChanged) {
         if (OnStateChanged(entry.values[0], entry.values[1] != 0, entry.values[2])) reminds = true;
     } else if (name == entry::configured) {
-        events.GoOn();
+        events.ResumeFrames();
         {
             std::lock_guard lock(mutex);
             pushed = true;

@@ -19,9 +19,9 @@ inline constexpr uint32_t triggerCodeMask = 0xFFFF; // of the configuration's tr
 class ControlEvents {
 public:
     virtual ~ControlEvents() = default;
-    // Between TakeSlotsBack and GoOn no frame is delivered: the driver has all slots.
-    virtual void TakeSlotsBack() = 0;
-    virtual void GoOn() = 0;
+    // Between ReclaimSlots and ResumeFrames no frame is delivered: the driver has all slots.
+    virtual void ReclaimSlots() = 0;
+    virtual void ResumeFrames() = 0;
     virtual void OnStatus(devicedriver::entry::Name name) = 0;
     virtual void OnNotify() = 0;
     // A while after RemindLater, or after a live capture has broken off.

@@ -193,8 +193,8 @@ public:
     uint32_t TriggerModeWith(const Settings &next) const; // that is in force once they are applied
 
 private:
-    void TakeSlotsBack() override { frames.TakeSlotsBack(); }
-    void GoOn() override { frames.GoOn(); }
+    void ReclaimSlots() override { frames.ReclaimSlots(); }
+    void ResumeFrames() override { frames.Resume(); }
     void OnStatus(devicedriver::entry::Name name) override;
     void OnNotify() override { events.OnCapture(CaptureEvent::Notify, 0); }
     void OnReminder() override;

@@ -79,7 +79,7 @@ void FrameThread::Stop() noexcept
     stopping = true;
     control.BufferEvent().Set();
     const std::lock_guard lock(reclaiming); // the driver must not hold the thread again
-    GoOn();
+    Resume();
     thread.join();
 }
 
@@ -99,7 +99,7 @@ FrameThread::Rest::Rest(FrameThread &frames, bool awaited) : frames(frames)
     ChangeOrUndo([&] { frames.parking.Hold(); }, [&] { frames.parking.Release(); });
 }
 
-void FrameThread::TakeSlotsBack()
+void FrameThread::ReclaimSlots()
 {
     std::lock_guard lock(reclaiming);
     parking.Hold();
@@ -108,7 +108,7 @@ void FrameThread::TakeSlotsBack()
         RecordCaptureError(VX_LOST_TRANSFER, static_cast<uint32_t>(lost));
 }
 
-void FrameThread::GoOn()
+void FrameThread::Resume()
 {
     if (reclaimed.exchange(false)) parking.Release();
 }

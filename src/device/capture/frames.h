@@ -66,10 +66,10 @@ public:
     bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
     Delivery delivery;
 
-    // A driver may want all its slots back before it takes a new configuration: between TakeSlotsBack and
-    // GoOn the thread stands still and touches none.
-    void TakeSlotsBack();
-    void GoOn();
+    // A driver may want all its slots back before it takes a new configuration: between ReclaimSlots and
+    // Resume the thread stands still and touches none.
+    void ReclaimSlots();
+    void Resume();
 
     // Frames that have come but were not delivered, while the driver makes no new ones. Discard gives them
     // back, but those of triggers by hand are delivered; call it after AwaitRest. The frame thread itself may
