@@ -26,7 +26,7 @@ struct CloseCamerasAtExit {
     {
         if (InsideCall::IsThisThread()) {
             CLibrary::Instance().Abandon();
-            GlView::StandStill();
+            GlView::DisableDrawing();
         } else {
             CloseCameras();
         }

@@ -16,7 +16,7 @@ constexpr GlView::Kind kinds[] = {
     {.mode = VX_DISPLAY_LAYER,
      .noGraphics = error::noPrimarySurface,
      .tooLarge = error::noPrimarySurface,
-     .standsStill = true},
+     .pausesWhileHeld = true},
     {.mode = VX_DISPLAY_BLENDED,
      .noGraphics = error::noRenderLibrary,
      .tooLarge = error::cannotCreateSurface,
@@ -33,13 +33,13 @@ constexpr GlView::Kind kinds[] = {
 
 // Shared by the threads that use OpenGL, but not while they sleep.
 std::shared_timed_mutex driver;
-std::atomic<bool> still = false;
+std::atomic<bool> disabled = false;
 
 } // namespace
 
-void GlView::StandStill()
+void GlView::DisableDrawing()
 {
-    still = true; // or else views that draw all the time would keep the lock from it
+    disabled = true; // or else views that draw all the time would keep the lock from it
     driver.try_lock_for(1s);
 }
 
@@ -243,7 +243,7 @@ void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawin
         drawing.unlock();
         std::this_thread::sleep_until(begin + kind.pause);
         gl.Wait(wake, size ? refresh.load() : 0ms);
-        while (still) std::this_thread::sleep_for(1h); // until the process is gone
+        while (disabled) std::this_thread::sleep_for(1h); // until the process is gone
         drawing.lock();
     }
 }
@@ -263,7 +263,7 @@ void GlView::Draw(GlWindow &gl, Extent size)
 {
     std::unique_lock lock(mutex);
     const bool visible = overlay.IsVisible();
-    if (kind.standsStill && visible && overlay.IsHeld()) return;
+    if (kind.pausesWhileHeld && visible && overlay.IsHeld()) return;
     const bool changed = (std::exchange(overlay.changed, false) || refresh.load() > 0ms) && visible;
     if (changed) overlay.ApplyKeyColor(keyed);
     const GlWindow::Box above{overlayX, overlayY, overlay.Size()};

@@ -26,7 +26,7 @@ public:
         std::chrono::milliseconds pause{};                  // between two drawings
         Overlay::Blend translucent = Overlay::Blend::Cover; // how a translucent overlay is blended
         bool bottomUp = false;                              // the overlay's memory has the bottom line first
-        bool standsStill = false; // nothing is drawn while the application holds the overlay's drawable
+        bool pausesWhileHeld = false; // nothing is drawn while the application holds the overlay's drawable
         // The GlView may be without a window. Its overlay can have the window's size; after a resize the
         // application is told to draw it again.
         bool followsWindow = false;
@@ -42,7 +42,7 @@ public:
     void Stop();
     // From now on no view draws. For the end of the process, whose driver of OpenGL ends, too, when no camera
     // can be closed any more.
-    static void StandStill();
+    static void DisableDrawing();
 
     // Hands a picture over to the thread. It replaces one that hasn't been drawn yet.
     void Show(const Image &image) noexcept;
