@@ -15,7 +15,7 @@ namespace {
 // An application, and what it has asked for.
 class Walk {
 public:
-    enum Wish { Nothing, Picture, Live };
+    enum Requested { Nothing, Picture, Live };
 
     Walk(uint32_t handle, bool takesStills, uint32_t seed)
         : handle(handle), random(seed), takesStills(takesStills)
@@ -56,7 +56,7 @@ public:
         const bool byTrigger = IsTriggerSet();
         const int code = vx_CaptureVideo(handle, byTrigger ? VX_DONT_WAIT : VX_WAIT);
         Expect(code == 0 || (code == VX_TRIGGER_ACTIVE && vx_SetExternalTrigger(handle, VX_QUERY)) ||
-                   (code == VX_CAPTURE_RUNNING && wish != Nothing),
+                   (code == VX_CAPTURE_RUNNING && requested != Nothing),
                "live pictures are refused");
         if (code == 0) Begin(Live, byTrigger);
         return code;
@@ -73,17 +73,17 @@ public:
     // Another thread triggers until the next look.
     void LetOtherTrigger()
     {
-        if (wish != Live || !triggered) return;
+        if (requested != Live || !triggered) return;
         other = std::jthread([this](const std::stop_token &end) {
             for (; !end.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
                 taken += vx_ForceTrigger(handle) == 0;
         });
     }
     // After anything else that the application has done.
-    void End(Wish ended)
+    void End(Requested ended)
     {
         Look();
-        if (wish <= ended) Begin(Nothing);
+        if (requested <= ended) Begin(Nothing);
     }
     void AwaitWhatIsDue()
     {
@@ -106,11 +106,11 @@ private:
     }
     // The camera's next capture waits for a trigger. But a still comes by itself.
     bool IsTriggerSet() const { return !takesStills && vx_SetExternalTrigger(handle, VX_QUERY); }
-    bool FramesFlow() const { return wish == Live && !triggered; }
-    bool WaitsForTrigger() const { return wish != Nothing && triggered && !due; }
-    void Begin(Wish next, bool byTrigger = false)
+    bool FramesFlow() const { return requested == Live && !triggered; }
+    bool WaitsForTrigger() const { return requested != Nothing && triggered && !due; }
+    void Begin(Requested next, bool byTrigger = false)
     {
-        wish = next;
+        requested = next;
         triggered = byTrigger;
         due = next == Picture && !triggered;
     }
@@ -124,12 +124,12 @@ private:
         if (FramesFlow()) return came;
         Expect(came <= due, "a picture comes that isn't due");
         due -= came;
-        if (came && wish == Picture) wish = Nothing;
+        if (came && requested == Picture) requested = Nothing;
         return came;
     }
 
     const bool takesStills;
-    Wish wish = Nothing;
+    Requested requested = Nothing;
     bool triggered = false; // it began with a trigger
     int due = 0;            // pictures that have to come, unless frames flow
     int taken = 0;          // triggers of the other thread
@@ -191,7 +191,7 @@ constexpr struct {
     const char *name;
     int share;
     int (*take)(Walk &walk);
-    Walk::Wish ends = Walk::Nothing;
+    Walk::Requested ends = Walk::Nothing;
 } steps[] = {
     {"picture", 60, [](Walk &w) { return w.Freeze(); }},
     {"live", 40, [](Walk &w) { return w.GoLive(); }},

@@ -318,7 +318,7 @@ TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)
     EXPECT_EQ(errors.by_class[VX_LOST_NO_IMAGE], 1);
     for (const int id : {first, second}) camera.images.UnlockImage(id);
 
-    // A wish ends with the capture whose frame was meant.
+    // A request ends with the capture whose frame was meant.
     capture.StopCapture();
     capture.SetTriggerMode(VX_TRIGGER_SOFTWARE);
     capture.FreezeVideo(VX_DONT_WAIT);

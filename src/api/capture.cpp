@@ -53,7 +53,7 @@ constexpr Command statusCommands[] = {
 int vx_FreezeVideo(uint32_t handle, int32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        camera.WakeFor(CCaptureEngine::Wish::Single, static_cast<uint32_t>(wait));
+        camera.WakeFor(CCaptureEngine::RequestedCapture::Single, static_cast<uint32_t>(wait));
         // Automatics work on the task thread, which may not get the handle's lock between two calls of this
         // function. So they work here, before each frame and after it.
         camera.automatics.Step();
@@ -68,7 +68,7 @@ int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (wait == VX_QUERY) return Value(camera.capture.IsLiveRunning());
-        camera.WakeFor(CCaptureEngine::Wish::Live, wait);
+        camera.WakeFor(CCaptureEngine::RequestedCapture::Live, wait);
         camera.capture.CaptureVideo(wait);
         return {};
     });

@@ -29,7 +29,8 @@ template <class Change> void EndCaptureFor(CDevice &camera, Change change)
 {
     const CCaptureEngine::CaptureBlocker blocker(camera.capture);
     change();
-    if (camera.capture.GetWish() != CCaptureEngine::Wish::Nothing) camera.capture.StopCapture();
+    if (camera.capture.GetRequestedCapture() != CCaptureEngine::RequestedCapture::Nothing)
+        camera.capture.StopCapture();
 }
 
 // The display's image can be read, but neither freed nor put into the ring.

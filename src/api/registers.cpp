@@ -67,7 +67,7 @@ void WriteBoardRegister(CDevice &camera, uint16_t address, uint32_t value)
     if (address == VX_REGISTER_RESUME_CAPTURE)
         return value ? capture.ResumeCapture() : capture.SuspendCapture();
     if (!value) return capture.StopCapture();
-    camera.WakeFor(CCaptureEngine::Wish::Live, VX_DONT_WAIT);
+    camera.WakeFor(CCaptureEngine::RequestedCapture::Live, VX_DONT_WAIT);
     capture.CaptureVideo(VX_DONT_WAIT);
 }
 

@@ -191,9 +191,9 @@ void CDevice::EnterStandby()
     Sensor().SetCameraStandby(true);
 }
 
-void CDevice::WakeFor(CCaptureEngine::Wish wish, uint32_t wait)
+void CDevice::WakeFor(CCaptureEngine::RequestedCapture next, uint32_t wait)
 {
-    capture.Check(wish, wait);
+    capture.Check(next, wait);
     Sensor().SetCameraStandby(false);
 }
 

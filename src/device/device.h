@@ -94,7 +94,7 @@ public:
     // Nothing is captured during the action. What the application has asked for goes on after it.
     void WithCaptureStopped(const std::function<void()> &action);
     // For a new capture: checks it, and wakes the camera if it isn't refused.
-    void WakeFor(CCaptureEngine::Wish wish, uint32_t wait);
+    void WakeFor(CCaptureEngine::RequestedCapture next, uint32_t wait);
     // For a long operation that needs the whole camera: it may set and capture what it likes. `next` begins
     // as the present settings; what it holds at the end is applied, and what was captured goes on. After a
     // failure all is as before, or will be once an unplugged camera is back.

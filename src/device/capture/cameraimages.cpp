@@ -11,10 +11,11 @@ uint32_t CameraImages::SupportedModes() const
     return VX_TRANSFER_TO_HOST | (facts.IsNetwork() ? VX_TRANSFER_KEEP_IN_CAMERA : 0);
 }
 
-void CameraImages::Apply(const Settings &wish)
+void CameraImages::Apply(const Settings &requested)
 {
     // Parameter files of older applications may hold any other number, which has always kept the images.
-    const Settings next{wish.mode == VX_TRANSFER_TO_HOST ? VX_TRANSFER_TO_HOST : VX_TRANSFER_KEEP_IN_CAMERA};
+    const Settings next{requested.mode == VX_TRANSFER_TO_HOST ? VX_TRANSFER_TO_HOST
+                                                              : VX_TRANSFER_KEEP_IN_CAMERA};
     if (next.mode == mode) return;
     Require(facts.IsNetwork() || next.mode != VX_TRANSFER_KEEP_IN_CAMERA, error::notSupported);
     const uint32_t before = mode.exchange(next.mode); // the first notice may come before the answer

@@ -89,11 +89,12 @@ void CCaptureEngine::Interrupt() noexcept
 
 bool CCaptureEngine::IsWanted() const
 {
-    return asked.wish == Wish::Live ||
-           (asked.wish == Wish::Single && !(control.IsIdle() && frames.HasFrameSince(asked.request)));
+    return asked.capture == RequestedCapture::Live ||
+           (asked.capture == RequestedCapture::Single &&
+            !(control.IsIdle() && frames.HasFrameSince(asked.request)));
 }
 
-void CCaptureEngine::Check(Wish next, uint32_t wait) const
+void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
 {
     Require(wait <= longestWait);
     Require(!control.IsInterrupted(), error::noCamera);
@@ -101,7 +102,8 @@ void CCaptureEngine::Check(Wish next, uint32_t wait) const
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
     // A single picture ends a running capture that has brought a frame. Who asks anew behind a change isn't
     // refused either.
-    const bool single = next == Wish::Single, again = asked.wish == Wish::Single && asked.begunAnew;
+    const bool single = next == RequestedCapture::Single,
+               again = asked.capture == RequestedCapture::Single && asked.begunAnew;
     Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
             error::captureRunning);
     const uint32_t mode = GetChosenTrigger().mode;
@@ -111,16 +113,16 @@ void CCaptureEngine::Check(Wish next, uint32_t wait) const
 
 void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &after)
 {
-    Check(Wish::Single, wait);
-    const auto code = Take({.wish = Wish::Single, .steps = {before, after}}, wait);
+    Check(RequestedCapture::Single, wait);
+    const auto code = Take({.capture = RequestedCapture::Single, .steps = {before, after}}, wait);
     if (code == error::timeout) CodeOf([this] { StopCapture(); });
     Require(code == error::none, code);
 }
 
 void CCaptureEngine::CaptureVideo(uint32_t wait)
 {
-    Check(Wish::Live, wait);
-    const auto code = Take({.wish = Wish::Live}, wait);
+    Check(RequestedCapture::Live, wait);
+    const auto code = Take({.capture = RequestedCapture::Live}, wait);
     frames.reportsErrors = true; // nobody waits for the frames that follow
     Require(code != error::timeout, code);
 }
@@ -131,7 +133,7 @@ KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
     frames.AwaitRest();
     End();
     UseWaitingTrigger();
-    if (next.wish == Wish::Live && !lent) images.Rewind();
+    if (next.capture == RequestedCapture::Live && !lent) images.Rewind();
     if (cameraImages.AreKept()) wait = noWait;
     asked = next;
     ChangeOrUndo([&] { asked.request = Begin(wait); }, [this] { StopCapture(); });
@@ -145,7 +147,7 @@ uint32_t CCaptureEngine::Begin(uint32_t wait)
     Require(initialized, error::unspecified);
     const NoTriggers meanwhile(*this);
     if (const Step &before = asked.steps.first) before();
-    const bool single = asked.wish == Wish::Single;
+    const bool single = asked.capture == RequestedCapture::Single;
     if (!single) flash.FitTrigger();
     if (control.Stop()) frames.Discard();
     if (!laidOut) LayOut(); // memory was short for a change, and for its undoing
@@ -176,10 +178,10 @@ KEM_RETURN_CODE CCaptureEngine::Await(uint32_t request, uint32_t wait)
 void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 {
     Require(!wait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
-    const uint32_t wish = frames.AskToSteal(colorMode);
+    const uint32_t request = frames.AskToSteal(colorMode);
     if (!wait) return;
     const auto code =
-        frames.WaitForStolen(wish, std::chrono::milliseconds(control.Configuration().frameTimeout));
+        frames.WaitForStolen(request, std::chrono::milliseconds(control.Configuration().frameTimeout));
     Require(code == error::none, code);
 }
 
@@ -193,7 +195,7 @@ void CCaptureEngine::StopCapture()
 
 void CCaptureEngine::EndSinglePicture()
 {
-    if (asked.wish == Wish::Single) StopCapture();
+    if (asked.capture == RequestedCapture::Single) StopCapture();
 }
 
 // Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger.
@@ -201,7 +203,7 @@ void CCaptureEngine::End()
 {
     const NoTriggers meanwhile(*this);
     asked = {};
-    frames.ForgetWishes();
+    frames.ForgetOwed();
     Halt();
 }
 
@@ -256,7 +258,7 @@ void CCaptureEngine::OnReminder()
 void CCaptureEngine::BeginAgain(bool blockedByCaller)
 {
     if (blockers > blockedByCaller || !control.IsIdle() || !IsWanted()) return;
-    if (asked.wish == Wish::Single && (frames.HasUndelivered() || !IsWanted()))
+    if (asked.capture == RequestedCapture::Single && (frames.HasUndelivered() || !IsWanted()))
         return; // it has come while frames were suspended
     Begin(noWait);
     asked.begunAnew = true;

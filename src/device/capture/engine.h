@@ -45,7 +45,7 @@ public:
 
     // What the application has asked for. It lasts until the application ends it: changes, long operations
     // and a camera that is away only keep it waiting. A single picture also ends when it has come.
-    enum class Wish { Nothing, Single, Live };
+    enum class RequestedCapture { Nothing, Single, Live };
     // FreezeVideo takes one frame, CaptureVideo live frames until StopCapture. With a wait they return when
     // the first frame is there. Neither waits for an image that stays in the camera. A module ends its last
     // photograph in the first step, before each request for the frame, and takes a new one in the second,
@@ -53,9 +53,9 @@ public:
     using Step = std::function<void()>;
     void FreezeVideo(uint32_t wait, const Step &before = {}, const Step &after = {});
     void CaptureVideo(uint32_t wait);
-    void Check(Wish next, uint32_t wait) const; // refuses what these two would refuse
-    void StopCapture();                         // afterwards no frame is delivered any more
-    void EndSinglePicture();                    // a live one goes on
+    void Check(RequestedCapture next, uint32_t wait) const; // refuses what these two would refuse
+    void StopCapture();                                     // afterwards no frame is delivered any more
+    void EndSinglePicture();                                // a live one goes on
 
     // While one lives, no frames come, so that what they are can change. After the last one, what the
     // application has asked for goes on, with the next image of the ring.
@@ -88,8 +88,8 @@ public:
     void ResumeCapture() noexcept;
     bool IsCaptureRunning() const { return control.IsRunning(); }
     size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
-    Wish GetWish() const { return asked.wish; }
-    bool IsLiveRunning() const { return asked.wish == Wish::Live; }
+    RequestedCapture GetRequestedCapture() const { return asked.capture; }
+    bool IsLiveRunning() const { return asked.capture == RequestedCapture::Live; }
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // by the last two frames
     VxCaptureErrors GetCaptureStatus() const { return frames.GetErrors(); }
@@ -203,7 +203,7 @@ private:
     void Connect();
 
     struct Asked {
-        Wish wish = Wish::Nothing;
+        RequestedCapture capture = RequestedCapture::Nothing;
         std::pair<Step, Step> steps = {}; // before and after each request for a single picture
         uint32_t request = 0;             // the first one for it
         bool begunAnew = false;           // since then, so the application may ask for the picture again

@@ -433,7 +433,7 @@ uint32_t FrameThread::AskToSteal(uint32_t colorMode)
     return ++lastSteal;
 }
 
-// The application may ask for the next frame as soon as it sees this one, so its wish is taken out first.
+// The application may ask for the next frame as soon as it sees this one, so its request is taken out first.
 std::optional<KEM_RETURN_CODE> FrameThread::Steal(const CImgMemPool::Slot &slot,
                                                   const ImageInformation &information)
 {
@@ -460,11 +460,11 @@ void FrameThread::EndSteal(KEM_RETURN_CODE code)
     if (code == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
 }
 
-KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t wish, std::chrono::milliseconds limit)
+KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t request, std::chrono::milliseconds limit)
 {
     std::unique_lock lock(mutex);
-    published.wait_for(lock, limit, [&] { return endedSteal == wish || interrupted || impatient > 0; });
-    if (endedSteal == wish) return stolen;
+    published.wait_for(lock, limit, [&] { return endedSteal == request || interrupted || impatient > 0; });
+    if (endedSteal == request) return stolen;
     account.stealing.reset();
     return error::timeout;
 }
@@ -503,7 +503,7 @@ FrameThread::Account FrameThread::Exchange(const Account &next)
     return std::exchange(account, next);
 }
 
-void FrameThread::ForgetWishes()
+void FrameThread::ForgetOwed()
 {
     std::lock_guard lock(mutex);
     account.stealing.reset();

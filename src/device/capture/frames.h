@@ -86,10 +86,10 @@ public:
     bool IsImpatient() const;
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    // The next frame that goes to the screen goes into the ring, too. Returns the wish's number, for the
+    // The next frame that goes to the screen goes into the ring, too. Returns the request's number, for the
     // wait. A wait that fails withdraws it.
     uint32_t AskToSteal(uint32_t colorMode);
-    KEM_RETURN_CODE WaitForStolen(uint32_t wish, std::chrono::milliseconds limit);
+    KEM_RETURN_CODE WaitForStolen(uint32_t request, std::chrono::milliseconds limit);
 
     void ExpectTriggered(int more); // frames that a trigger by hand starts
     // While the driver makes no new frames, after AwaitRest: those that haven't come are no longer expected.
@@ -109,7 +109,7 @@ public:
         void Add(uint32_t request, uint32_t frames); // that have come, good or bad
     };
     Account Exchange(const Account &next);
-    void ForgetWishes(); // for the frames of a capture that has ended
+    void ForgetOwed(); // for the frames of a capture that has ended
 
     // Whether a frame of this request or of a later one has come, good or bad.
     bool HasFrameSince(uint32_t start) const;
@@ -187,7 +187,7 @@ private:
     bool waitEnded = false, interrupted = false;
     int impatient = 0;
     Account account;
-    uint32_t lastSteal = 0, servedSteal = 0, endedSteal = 0; // numbers of wishes
+    uint32_t lastSteal = 0, servedSteal = 0, endedSteal = 0; // numbers of requests
     KEM_RETURN_CODE stolen = error::none;                    // how the ended one went
     Times previous, current;
 };

@@ -105,7 +105,8 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
 
 void CCaptureEngine::LetTriggerIn()
 {
-    if (waiting && asked.wish == Wish::Single && !IsWanted()) CodeOf([this] { StopCapture(); });
+    if (waiting && asked.capture == RequestedCapture::Single && !IsWanted())
+        CodeOf([this] { StopCapture(); });
 }
 
 void CCaptureEngine::SetTriggerMode(uint32_t mode)
