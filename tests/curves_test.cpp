@@ -14,8 +14,8 @@ namespace {
 using formats::ColorKind;
 using renderer::Curve;
 
-CurveWishes Wishing(uint32_t preset, double gamma = 1, uint32_t place = VX_LUT_LOCATION_ANY,
-                    bool rawToo = false)
+CurveSettings SettingsWith(uint32_t preset, double gamma = 1, uint32_t place = VX_LUT_LOCATION_ANY,
+                           bool rawToo = false)
 {
     return {std::make_shared<Curve>(Curve::Preset(preset)), true, gamma, place, rawToo};
 }
@@ -32,34 +32,34 @@ TEST(CurvePlan, PutsCurveAndGammaWhereTheyCanGo)
         return CurveFacts{board, 4, ColorKind::Mono, mode, VX_CONVERTER_MONO};
     };
     const struct {
-        CurveWishes wishes;
+        CurveSettings settings;
         CurveFacts facts;
         uint32_t flags, bits;
     } cases[] = {
-        {Wishing(straight), color(0x60), 0, 0},
-        {Wishing(negative, 2), color(0x60), 0x310, 12},
-        {Wishing(negative, 2), color(0x40, VX_CM_MONO10), 0x320, 10},
-        {Wishing(negative), color(0x40, VX_CM_BGR10_PACKED), 0x220, 10},
-        {Wishing(negative), color(0x8A, VX_CM_MONO16), 0x220, 12},
-        {Wishing(negative), mono(0x8A, VX_CM_MONO16), 0x210, 12},
-        {Wishing(negative, 1, VX_LUT_LOCATION_CAMERA), color(0x40), 1, 0},
-        {Wishing(negative, 1, VX_LUT_LOCATION_CONVERSION), color(0x60, VX_CM_BGR565_PACKED), 0x220, 8},
-        {Wishing(colors), color(0x60), 0x220, 8},
-        {Wishing(colors), color(0x60, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 0x210, 12},
-        {Wishing(colors), color(0x81, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 1, 0},
-        {Wishing(colors), mono(0x60, VX_CM_BGR8_PACKED), 0x220, 8},
-        {Wishing(colors), mono(0x60, VX_CM_UYVY_PACKED), 0x210, 12},
-        {Wishing(negative), color(0x80, VX_CM_SENSOR_RAW8), 1, 0},
-        {Wishing(negative, 1, VX_LUT_LOCATION_ANY, true), color(0x80, VX_CM_SENSOR_RAW8), 0x210, 12},
-        {Wishing(negative, 1.5, old), mono(0x60, VX_CM_MONO8), 0x110, 12},
-        {Wishing(negative, 1.5, old), color(0x60), 0x120, 8},
-        {Wishing(negative, 1.5, old), color(0x80), 0x110, 12},
-        {Wishing(negative, 1.5, old), color(0x81), 0x310, 12},
-        {Wishing(negative, 1.5, old), color(0x81, VX_CM_SENSOR_RAW8), 1, 0},
-        {Wishing(negative, 1, old), color(0x40), 0, 0},
+        {SettingsWith(straight), color(0x60), 0, 0},
+        {SettingsWith(negative, 2), color(0x60), 0x310, 12},
+        {SettingsWith(negative, 2), color(0x40, VX_CM_MONO10), 0x320, 10},
+        {SettingsWith(negative), color(0x40, VX_CM_BGR10_PACKED), 0x220, 10},
+        {SettingsWith(negative), color(0x8A, VX_CM_MONO16), 0x220, 12},
+        {SettingsWith(negative), mono(0x8A, VX_CM_MONO16), 0x210, 12},
+        {SettingsWith(negative, 1, VX_LUT_LOCATION_CAMERA), color(0x40), 1, 0},
+        {SettingsWith(negative, 1, VX_LUT_LOCATION_CONVERSION), color(0x60, VX_CM_BGR565_PACKED), 0x220, 8},
+        {SettingsWith(colors), color(0x60), 0x220, 8},
+        {SettingsWith(colors), color(0x60, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 0x210, 12},
+        {SettingsWith(colors), color(0x81, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 1, 0},
+        {SettingsWith(colors), mono(0x60, VX_CM_BGR8_PACKED), 0x220, 8},
+        {SettingsWith(colors), mono(0x60, VX_CM_UYVY_PACKED), 0x210, 12},
+        {SettingsWith(negative), color(0x80, VX_CM_SENSOR_RAW8), 1, 0},
+        {SettingsWith(negative, 1, VX_LUT_LOCATION_ANY, true), color(0x80, VX_CM_SENSOR_RAW8), 0x210, 12},
+        {SettingsWith(negative, 1.5, old), mono(0x60, VX_CM_MONO8), 0x110, 12},
+        {SettingsWith(negative, 1.5, old), color(0x60), 0x120, 8},
+        {SettingsWith(negative, 1.5, old), color(0x80), 0x110, 12},
+        {SettingsWith(negative, 1.5, old), color(0x81), 0x310, 12},
+        {SettingsWith(negative, 1.5, old), color(0x81, VX_CM_SENSOR_RAW8), 1, 0},
+        {SettingsWith(negative, 1, old), color(0x40), 0, 0},
     };
     for (const auto &row : cases) {
-        const VxLutState state = PlanCurve(row.wishes, row.facts).state;
+        const VxLutState state = PlanCurve(row.settings, row.facts).state;
         EXPECT_EQ(std::pair(state.flags, state.bits), std::pair(row.flags, row.bits)) << &row - cases;
     }
 }
@@ -108,9 +108,9 @@ TEST(CurveTable, GoesToTheCameraInTwoHalves)
     CDriver driver(std::move(listener));
     const CurveFacts facts{0x60, 4, ColorKind::Bayer, VX_CM_BGR8_PACKED, VX_CONVERTER_NORMAL};
     ToneCurve part;
-    for (const CurveWishes &wishes : {Wishing(VX_CURVE_NEGATIVE), CurveWishes()}) {
-        part.Apply(wishes);
-        part.Follow(PlanCurve(wishes, facts), facts, driver);
+    for (const CurveSettings &settings : {SettingsWith(VX_CURVE_NEGATIVE), CurveSettings()}) {
+        part.Apply(settings);
+        part.Follow(PlanCurve(settings, facts), facts, driver);
     }
     ASSERT_EQ(blocks.size(), 3);
     const auto told = [&](int block, int index) {

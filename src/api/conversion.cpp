@@ -115,9 +115,9 @@ void SetColors(CDevice &camera, const VxConversion &wanted)
     camera.colors.SetCorrection(wanted.color_correction);
     camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? VX_BAYER_BEST
                                                                                : VX_BAYER_NORMAL);
-    CurveWishes wishes = camera.colors.Curve().GetSettings();
-    if (IsGamma(wanted.gamma)) wishes.gamma = wanted.gamma / 100.0;
-    if (wishes != camera.colors.Curve().GetSettings()) camera.colors.SetCurve(wishes);
+    CurveSettings settings = camera.colors.Curve().GetSettings();
+    if (IsGamma(wanted.gamma)) settings.gamma = wanted.gamma / 100.0;
+    if (settings != camera.colors.Curve().GetSettings()) camera.colors.SetCurve(settings);
     camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
 }
 

@@ -12,12 +12,12 @@ namespace {
 using namespace api;
 using renderer::Curve;
 
-const CurveWishes &Wishes(const CDevice &camera) { return camera.colors.Curve().GetSettings(); }
+const CurveSettings &SettingsOf(const CDevice &camera) { return camera.colors.Curve().GetSettings(); }
 
 template <class Value>
-void Set(CDevice &camera, Value CurveWishes::*member, std::type_identity_t<Value> value)
+void Set(CDevice &camera, Value CurveSettings::*member, std::type_identity_t<Value> value)
 {
-    CurveWishes next = Wishes(camera);
+    CurveSettings next = SettingsOf(camera);
     next.*member = value;
     camera.colors.SetCurve(next);
 }
@@ -25,17 +25,17 @@ void Set(CDevice &camera, Value CurveWishes::*member, std::type_identity_t<Value
 // SwitchCurve and SetPlace succeed even if the curve can't be applied: VX_LUT_GET_STATE tells that.
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
-    if ((on == 1) != Wishes(camera).on) CodeOf([&] { Set(camera, &CurveWishes::on, on == 1); });
+    if ((on == 1) != SettingsOf(camera).on) CodeOf([&] { Set(camera, &CurveSettings::on, on == 1); });
 }
 
 void SetPlace(CDevice &camera, uint32_t place)
 {
-    Require(CodeOf([&] { Set(camera, &CurveWishes::place, place); }) != error::invalidParameter);
+    Require(CodeOf([&] { Set(camera, &CurveSettings::place, place); }) != error::invalidParameter);
 }
 
 void SetCurve(CDevice &camera, const VxCurve &record)
 {
-    Set(camera, &CurveWishes::curve, std::make_shared<const Curve>(Curve::FromRecord(record)));
+    Set(camera, &CurveSettings::curve, std::make_shared<const Curve>(Curve::FromRecord(record)));
 }
 
 constexpr Command lutCommands[] = {
@@ -46,26 +46,29 @@ constexpr Command lutCommands[] = {
     Row<SetCurve>(VX_LUT_SET_CURVE),
     Row(VX_LUT_SET_CURVE,
         [](CDevice &camera, const VxCurvePreset &preset) { SetCurve(camera, preset.curve); }),
-    Row(VX_LUT_GET_CURVE, [](CDevice &camera) { return Wishes(camera).curve->ToRecord(); }),
-    Row(VX_LUT_GET_COMBINED, [](CDevice &camera) { return Wishes(camera).Combined().ToRecord(); }),
+    Row(VX_LUT_GET_CURVE, [](CDevice &camera) { return SettingsOf(camera).curve->ToRecord(); }),
+    Row(VX_LUT_GET_COMBINED, [](CDevice &camera) { return SettingsOf(camera).Combined().ToRecord(); }),
     Row(VX_LUT_GET_PRESET,
         [](CDevice &, VxCurvePreset &preset) { preset.curve = Curve::Preset(preset.number).ToRecord(); }),
     Row(VX_LUT_LOAD, [](CDevice &camera, const char16_t *name) { SetCurve(camera, LoadCurveFile(name)); }),
     Row(VX_LUT_SAVE,
         [](CDevice &camera, const char16_t *name) {
-            SaveCurveFile(name, Wishes(camera).curve->Limited().ToRecord());
+            SaveCurveFile(name, SettingsOf(camera).curve->Limited().ToRecord());
         }),
 };
 
 bool HasGamma(CDevice &camera) { return camera.Sensor().Chip().Kind().softwareGamma; }
 
-int32_t GetGamma(CDevice &camera) { return static_cast<int32_t>(std::lround(Wishes(camera).gamma * 100)); }
+int32_t GetGamma(CDevice &camera)
+{
+    return static_cast<int32_t>(std::lround(SettingsOf(camera).gamma * 100));
+}
 
 void SetGamma(CDevice &camera, int32_t gamma)
 {
     Require(gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX);
-    Require(!camera.colors.GetCurveFacts().IsRaw() || Wishes(camera).rawToo, error::invalidColorFormat);
-    Set(camera, &CurveWishes::gamma, gamma / 100.0);
+    Require(!camera.colors.GetCurveFacts().IsRaw() || SettingsOf(camera).rawToo, error::invalidColorFormat);
+    Set(camera, &CurveSettings::gamma, gamma / 100.0);
 }
 
 constexpr Command gammaCommands[] = {
@@ -124,7 +127,7 @@ int vx_SetGamma(uint32_t handle, int32_t gamma)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (gamma == VX_QUERY) return Value(HasGamma(camera) ? GetGamma(camera) : -1);
         Require(HasGamma(camera), error::notSupported);
-        CurveWishes next = Wishes(camera);
+        CurveSettings next = SettingsOf(camera);
         next.place = VX_LUT_LOCATION_OLD;
         next.gamma = gamma == -1 ? 1 : gamma / 100.0;
         camera.colors.SetCurve(next);
@@ -150,7 +153,7 @@ int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red,
         Require(count == VX_CURVE_VALUES &&
                     camera.colors.GetCurveFacts().TableKind() != CurveFacts::Table::None,
                 error::notSupported);
-        CurveWishes next = Wishes(camera);
+        CurveSettings next = SettingsOf(camera);
         next.place = VX_LUT_LOCATION_OLD;
         next.on = mode & VX_CAMERA_LUT_ON;
         next.forced = mode & VX_CAMERA_LUT_FORCED;
@@ -178,7 +181,7 @@ int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double *red, 
                 error::notSupported);
         Require(AreGiven(arrays));
         const Curve curve =
-            mode & VX_CAMERA_LUT_GET_COMBINED ? Wishes(camera).Combined() : *Wishes(camera).curve;
+            mode & VX_CAMERA_LUT_GET_COMBINED ? SettingsOf(camera).Combined() : *SettingsOf(camera).curve;
         count == VX_CURVE_VALUES ? CopyOut(curve.ToRecord().values, arrays) : CopyOut(curve.channels, arrays);
     });
 }

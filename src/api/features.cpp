@@ -8,7 +8,7 @@ namespace {
 
 void SetRawCurve(CDevice &camera, uint32_t on)
 {
-    CurveWishes next = camera.colors.Curve().GetSettings();
+    CurveSettings next = camera.colors.Curve().GetSettings();
     next.rawToo = on != 0;
     camera.colors.SetCurve(next);
 }

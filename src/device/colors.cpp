@@ -150,9 +150,9 @@ CurveFacts Colors::GetCurveFacts() const
     return facts;
 }
 
-void Colors::SetCurve(const CurveWishes &wishes)
+void Colors::SetCurve(const CurveSettings &settings)
 {
-    curve.Apply(wishes);
+    curve.Apply(settings);
     FollowCurve();
 }
 

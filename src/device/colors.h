@@ -26,9 +26,9 @@ public:
     void SetCorrection(uint32_t mode, const double *parameter = nullptr);
     void SetSaturation(double u, double v);
 
-    // Curve and gamma. The wishes stay even if the camera refuses its table; the plan then tells so.
+    // Curve and gamma. The settings stay even if the camera refuses its table; the plan then tells so.
     const ToneCurve &Curve() const { return curve; }
-    void SetCurve(const CurveWishes &wishes);
+    void SetCurve(const CurveSettings &settings);
     CurveFacts GetCurveFacts() const;
 
 private:

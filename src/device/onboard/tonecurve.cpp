@@ -27,17 +27,18 @@ bool LeavesCurveOut(const CurveFacts &facts)
     return layout.family == PixelLayout::YCbCr && (layout.raw || facts.color == formats::ColorKind::YCbCr);
 }
 
-VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
+VxLutSupport SupportOf(const CurveSettings &settings, const CurveFacts &facts)
 {
     const bool raw = facts.IsRaw(), grey = facts.IsGreyOfMono();
     const bool converted = facts.converter != VX_CONVERTER_HARDWARE && facts.colorMode != VX_CM_JPEG &&
                            (facts.converter != VX_CONVERTER_JPEG || facts.color == formats::ColorKind::YCbCr);
     VxLutSupport support{};
     // The camera has a table for each colour only where it makes the colours itself.
-    if (facts.TableKind() != Table::None && (!raw || wishes.rawToo))
+    if (facts.TableKind() != Table::None && (!raw || settings.rawToo))
         support.camera_channels = facts.TableKind() == Table::One || grey || converted || raw ? 1 : 3;
-    support.camera = support.camera_channels == 3 ||
-                     (support.camera_channels == 1 && (grey || !wishes.on || wishes.curve->ChannelsEqual()));
+    support.camera =
+        support.camera_channels == 3 ||
+        (support.camera_channels == 1 && (grey || !settings.on || settings.curve->ChannelsEqual()));
     support.camera_bits = support.camera ? cameraBits : 0;
 
     if (devicedriver::InterfaceOf(facts.boardType) == devicedriver::interface::talvo) return support;
@@ -49,7 +50,7 @@ VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
 }
 
 // What the old functions have always told: most cameras take only the gamma.
-uint32_t OldState(uint32_t what, const CurveWishes &wishes, const CurveFacts &facts)
+uint32_t OldState(uint32_t what, const CurveSettings &settings, const CurveFacts &facts)
 {
     const Table table = facts.TableKind();
     const bool whole =
@@ -58,22 +59,22 @@ uint32_t OldState(uint32_t what, const CurveWishes &wishes, const CurveFacts &fa
     if (!what) return 0;
     const bool color = facts.color != formats::ColorKind::Mono;
     const bool converted = table == Table::None || (!whole && table == Table::ThreeOnUsb && color);
-    if (facts.IsRaw() && (converted || !wishes.rawToo)) return VX_LUT_NOT_APPLIED;
+    if (facts.IsRaw() && (converted || !settings.rawToo)) return VX_LUT_NOT_APPLIED;
     return what | (converted ? VX_LUT_IN_CONVERSION : VX_LUT_IN_CAMERA);
 }
 
-uint32_t StateOf(const CurveWishes &wishes, const CurveFacts &facts, const VxLutSupport &support)
+uint32_t StateOf(const CurveSettings &settings, const CurveFacts &facts, const VxLutSupport &support)
 {
     const uint32_t what =
-        (wishes.Toning().curve ? VX_LUT_WITH_CURVE : 0) | (wishes.gamma != 1 ? VX_LUT_WITH_GAMMA : 0);
+        (settings.Toning().curve ? VX_LUT_WITH_CURVE : 0) | (settings.gamma != 1 ? VX_LUT_WITH_GAMMA : 0);
     if (!what) return 0;
-    if (wishes.place == VX_LUT_LOCATION_OLD) {
-        const uint32_t word = OldState(what, wishes, facts);
+    if (settings.place == VX_LUT_LOCATION_OLD) {
+        const uint32_t word = OldState(what, settings, facts);
         const bool lost = (word & VX_LUT_IN_CONVERSION) && LeavesCurveOut(facts);
         return lost ? uint32_t{VX_LUT_NOT_APPLIED} : word;
     }
-    if (support.camera && wishes.place != VX_LUT_LOCATION_CONVERSION) return what | VX_LUT_IN_CAMERA;
-    if (support.conversion && wishes.place != VX_LUT_LOCATION_CAMERA) return what | VX_LUT_IN_CONVERSION;
+    if (support.camera && settings.place != VX_LUT_LOCATION_CONVERSION) return what | VX_LUT_IN_CAMERA;
+    if (support.conversion && settings.place != VX_LUT_LOCATION_CAMERA) return what | VX_LUT_IN_CONVERSION;
     return VX_LUT_NOT_APPLIED;
 }
 
@@ -90,12 +91,12 @@ std::array<CurveRecord, 2> HalvesOf(const Curve &curve)
 
 } // namespace
 
-renderer::Toning CurveWishes::Toning() const
+renderer::Toning CurveSettings::Toning() const
 {
     return {on && *curve != *Curve::Straight() ? curve : nullptr, gamma};
 }
 
-Curve CurveWishes::Combined() const { return Combine(Toning()); }
+Curve CurveSettings::Combined() const { return Combine(Toning()); }
 
 Table CurveFacts::TableKind() const
 {
@@ -123,14 +124,14 @@ bool CurveFacts::IsGreyOfMono() const
             (layout.family == PixelLayout::YCbCr && colorMode != VX_CM_CBYCRY_PACKED));
 }
 
-CurvePlan PlanCurve(const CurveWishes &wishes, const CurveFacts &facts)
+CurvePlan PlanCurve(const CurveSettings &settings, const CurveFacts &facts)
 {
-    const VxLutSupport support = SupportOf(wishes, facts);
-    const uint32_t word = StateOf(wishes, facts, support);
+    const VxLutSupport support = SupportOf(settings, facts);
+    const uint32_t word = StateOf(settings, facts, support);
     const uint32_t bits = word & VX_LUT_IN_CAMERA       ? support.camera_bits
                           : word & VX_LUT_IN_CONVERSION ? support.conversion_bits
                                                         : 0;
-    return {{wishes.on, word, wishes.place, bits}, support};
+    return {{settings.on, word, settings.place, bits}, support};
 }
 
 void ToneCurve::Apply(Settings next)
@@ -139,14 +140,14 @@ void ToneCurve::Apply(Settings next)
     Require(next.place <= VX_LUT_LOCATION_CONVERSION || next.place == VX_LUT_LOCATION_OLD);
     if (const Curve limited = next.curve->Limited(); next.on && limited != *next.curve)
         next.curve = std::make_shared<const Curve>(limited);
-    wishes = std::move(next);
+    settings = std::move(next);
     knownOff = false;
 }
 
 renderer::Toning ToneCurve::PartIn(uint32_t place) const
 {
-    return {plan.Has(place | VX_LUT_WITH_CURVE) ? wishes.curve : nullptr,
-            plan.Has(place | VX_LUT_WITH_GAMMA) ? wishes.gamma : 1};
+    return {plan.Has(place | VX_LUT_WITH_CURVE) ? settings.curve : nullptr,
+            plan.Has(place | VX_LUT_WITH_GAMMA) ? settings.gamma : 1};
 }
 
 void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver)
@@ -171,7 +172,7 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
 void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
 {
     const auto halves = HalvesOf(Combine(ForCamera()));
-    const bool on = wishes.forced || halves != HalvesOf(*Curve::Straight());
+    const bool on = settings.forced || halves != HalvesOf(*Curve::Straight());
     if (facts.sensorTable) {
         std::vector<uint16_t> red;
         for (const CurveRecord &half : halves)
@@ -179,8 +180,8 @@ void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
         return facts.sensorTable(red);
     }
     for (CurveRecord half : halves) {
-        if (wishes.forced) half.command += CurveRecord::forced;
-        if (wishes.curve->Limited() != *Curve::Straight()) half.command += CurveRecord::ownCurve;
+        if (settings.forced) half.command += CurveRecord::forced;
+        if (settings.curve->Limited() != *Curve::Straight()) half.command += CurveRecord::ownCurve;
         driver.WriteAbility(CurveRecord::ability, half, on ? AbilityHeader::apply : AbilityHeader::pass);
     }
 }

@@ -6,7 +6,7 @@
 
 class CDriver;
 
-struct CurveWishes {
+struct CurveSettings {
     std::shared_ptr<const renderer::Curve> curve = renderer::Curve::Straight();
     bool on = false; // whether the curve acts; the gamma always does
     double gamma = 1;
@@ -16,7 +16,7 @@ struct CurveWishes {
 
     renderer::Toning Toning() const;
     renderer::Curve Combined() const; // curve and gamma in one
-    bool operator==(const CurveWishes &) const = default;
+    bool operator==(const CurveSettings &) const = default;
 };
 
 struct CurveFacts {
@@ -39,13 +39,13 @@ struct CurvePlan {
     VxLutSupport support;
     bool Has(uint32_t bits) const { return (state.flags & bits) == bits; }
 };
-CurvePlan PlanCurve(const CurveWishes &wishes, const CurveFacts &facts);
+CurvePlan PlanCurve(const CurveSettings &settings, const CurveFacts &facts);
 
-// The part of a camera that keeps the wishes, and what became of them.
+// The part of a camera that keeps the settings, and what became of them.
 class ToneCurve {
 public:
-    using Settings = CurveWishes;
-    const Settings &GetSettings() const { return wishes; }
+    using Settings = CurveSettings;
+    const Settings &GetSettings() const { return settings; }
     void Apply(Settings next);
 
     const CurvePlan &GetPlan() const { return plan; }
@@ -58,7 +58,7 @@ private:
     renderer::Toning PartIn(uint32_t place) const;
     void WriteTable(const CurveFacts &facts, CDriver &driver) const;
 
-    CurveWishes wishes;
+    CurveSettings settings;
     CurvePlan plan{};
-    bool knownOff = false; // the camera's table was switched off since the wishes were set
+    bool knownOff = false; // the camera's table was switched off since the settings were set
 };
