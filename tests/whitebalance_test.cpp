@@ -77,9 +77,10 @@ struct WhiteBalance : ::testing::Test {
     bool Run(int steps) // true: it has ended by itself
     {
         while (steps--) {
-            const auto wish = control.Regulate(settings, colors, dials, Means(), {.correction = correction});
-            dials = wish.dials;
-            if (wish.done) return true;
+            const auto adjustment =
+                control.Regulate(settings, colors, dials, Means(), {.correction = correction});
+            dials = adjustment.dials;
+            if (adjustment.done) return true;
         }
         return false;
     }
@@ -298,8 +299,8 @@ TEST(Brightness, OfANegativePictureFallsWithMoreLight)
     for (const int measured : {60, 140}) {
         CAutoContrastCtrl control;
         control.Begin(settings);
-        const auto wish = control.Regulate(settings, dials, measured, {.negative = 0.0});
-        EXPECT_EQ(wish.exposure.value() < dials.exposure, measured < settings.reference);
+        const auto adjustment = control.Regulate(settings, dials, measured, {.negative = 0.0});
+        EXPECT_EQ(adjustment.exposure.value() < dials.exposure, measured < settings.reference);
         EXPECT_EQ(control.GetStatus().measured, measured);
         EXPECT_EQ(control.GetStatus().error, settings.reference - measured);
     }
@@ -326,11 +327,11 @@ TEST(Brightness, RestsAtTheNearestValueUnderEveryLight)
             };
             int moves = 0;
             for (int step = 0; step < 100; step++) {
-                const auto wish =
+                const auto adjustment =
                     control.Regulate(settings, dials, mean(light * dials.exposure * table[dials.gain] / 100));
-                moves += step >= 60 && (wish.exposure || wish.gain);
-                dials.exposure = std::floor(wish.exposure.value_or(dials.exposure) * 10 + 0.001) / 10;
-                dials.gain = wish.gain.value_or(dials.gain);
+                moves += step >= 60 && (adjustment.exposure || adjustment.gain);
+                dials.exposure = std::floor(adjustment.exposure.value_or(dials.exposure) * 10 + 0.001) / 10;
+                dials.gain = adjustment.gain.value_or(dials.gain);
             }
             EXPECT_EQ(moves, 0);
             EXPECT_EQ(control.GetStatus().state, State::Settled);

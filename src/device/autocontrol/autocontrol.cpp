@@ -278,15 +278,15 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     for (int gain = 0; int &factor : dials.factors.factors)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
-    const CAutoContrastCtrl::Wish wish =
+    const CAutoContrastCtrl::Adjustment adjustment =
         brightness.Regulate(acting, dials, static_cast<int>(std::lround(seen[0])), conditions.pictures);
-    if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
-    if (wish.exposure) sensor.SetExposure(*wish.exposure);
-    gains.master = wish.gain.value_or(gains.master);
-    if (wish.gain) sensor.SetHardwareGain(gains);
-    if (wish.exposure || wish.gain) AwaitNewPicture();
-    if (wish.hurry) meter.Hurry(Meter::brightness);
-    if (!wish.done) return;
+    if (adjustment.frameRate) sensor.SetFrameRate(*adjustment.frameRate);
+    if (adjustment.exposure) sensor.SetExposure(*adjustment.exposure);
+    gains.master = adjustment.gain.value_or(gains.master);
+    if (adjustment.gain) sensor.SetHardwareGain(gains);
+    if (adjustment.exposure || adjustment.gain) AwaitNewPicture();
+    if (adjustment.hurry) meter.Hurry(Meter::brightness);
+    if (!adjustment.done) return;
     Edit([](Settings &next) {
         auto &light = next.brightness;
         light.exposure = light.gain = light.frameRate = light.once = false;
@@ -303,12 +303,12 @@ void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
     constexpr int mostMoves = 32; // in a row
     lightMoves = std::exchange(balancedLight, light) != light ? lightMoves + 1 : 0;
     if (balance.HasSearched() && lightMoves && lightMoves <= mostMoves) return;
-    const CAutoWBCtrl::Wish wish =
+    const CAutoWBCtrl::Adjustment adjustment =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
                          {Sensor().GetHardwareGains(), settings.temperature}, seen, conditions.pictures);
-    SetDials(wish.dials);
-    if (wish.hurry) meter.Hurry(Meter::colors);
-    if (!wish.done) return;
+    SetDials(adjustment.dials);
+    if (adjustment.hurry) meter.Hurry(Meter::colors);
+    if (!adjustment.done) return;
     Edit([](Settings &next) { next.balances = next.balance.once = false; });
     raise(VX_MESSAGE_WHITE_BALANCE_DONE);
 }

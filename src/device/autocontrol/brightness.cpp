@@ -56,37 +56,37 @@ void CAutoContrastCtrl::Begin(const Settings &settings)
     status.byExposure = settings.exposure;
 }
 
-CAutoContrastCtrl::Wish CAutoContrastCtrl::Regulate(const Settings &settings, const Dials &dials,
-                                                    int brightness, const Rendering &rendering)
+CAutoContrastCtrl::Adjustment CAutoContrastCtrl::Regulate(const Settings &settings, const Dials &dials,
+                                                          int brightness, const Rendering &rendering)
 {
     if (rendering.negative) { // counted from the other end it is a picture like any other
         Settings counted = settings;
         counted.reference = 255 - settings.reference;
-        const Wish wish = Regulate(counted, dials, 255 - brightness);
+        const Adjustment adjustment = Regulate(counted, dials, 255 - brightness);
         status.measured = brightness;
         status.error = -status.error;
-        return wish;
+        return adjustment;
     }
     status.measured = std::max(brightness, 1);
     status.error = settings.reference - status.measured;
     lastMove.See(dials.exposure * dials.factors[dials.gain], status.measured,
                  static_cast<int>(settings.hysteresis) + 1);
     status.byExposure = IsTurnOfExposure(settings, dials);
-    Wish wish = status.byExposure ? StepExposure(settings, dials) : StepGain(settings, dials);
+    Adjustment adjustment = status.byExposure ? StepExposure(settings, dials) : StepGain(settings, dials);
     if (status.byExposure && settings.gain) {
         gainRegulator.Reset();
-        if (dials.gain != 0) wish.gain = 0;
+        if (dials.gain != 0) adjustment.gain = 0;
     }
     if (status.byExposure && settings.frameRate) {
-        wish.frameRate = FrameRateFor(wish.exposure.value_or(dials.exposure), dials);
-        if (wish.frameRate && !wish.exposure) wish.exposure = dials.exposure;
+        adjustment.frameRate = FrameRateFor(adjustment.exposure.value_or(dials.exposure), dials);
+        if (adjustment.frameRate && !adjustment.exposure) adjustment.exposure = dials.exposure;
     }
-    status.state = wish.exposure || wish.gain ? State::Regulating : State::Settled;
+    status.state = adjustment.exposure || adjustment.gain ? State::Regulating : State::Settled;
 
     settledSteps = settings.once && status.state == State::Settled ? settledSteps + 1 : 0;
-    wish.hurry = settledSteps > 0;
-    wish.done = settledSteps == stepsToBeSure;
-    return wish;
+    adjustment.hurry = settledSteps > 0;
+    adjustment.done = settledSteps == stepsToBeSure;
+    return adjustment;
 }
 
 bool CAutoContrastCtrl::IsTurnOfExposure(const Settings &settings, const Dials &dials) const
@@ -103,7 +103,7 @@ bool CAutoContrastCtrl::IsNearEnough(const Settings &settings) const
 }
 
 // A step moves at least to the next value of its dial, unless it would lead back to a picture no better.
-CAutoContrastCtrl::Wish CAutoContrastCtrl::StepExposure(const Settings &settings, const Dials &dials)
+CAutoContrastCtrl::Adjustment CAutoContrastCtrl::StepExposure(const Settings &settings, const Dials &dials)
 {
     const double now = dials.exposure, step = dials.exposures.step, most = ReachOf(settings, dials);
     if (now > most + step) return {.exposure = most};
@@ -121,7 +121,7 @@ CAutoContrastCtrl::Wish CAutoContrastCtrl::StepExposure(const Settings &settings
     return {.exposure = std::min(next + step / 4, most)}; // chips round down
 }
 
-CAutoContrastCtrl::Wish CAutoContrastCtrl::StepGain(const Settings &settings, const Dials &dials)
+CAutoContrastCtrl::Adjustment CAutoContrastCtrl::StepGain(const Settings &settings, const Dials &dials)
 {
     if (dials.gain > settings.highestGain) return {.gain = settings.highestGain};
     if (IsNearEnough(settings)) return {};

@@ -28,7 +28,7 @@ public:
         sensor::Range exposures, frameTimes; // ms; s
         GainTable factors;
     };
-    struct Wish { // to be set in this order
+    struct Adjustment { // to be set in this order
         std::optional<double> frameRate = {}, exposure = {};
         std::optional<int> gain = {};
         bool done = false;  // Settings::once is fulfilled
@@ -42,8 +42,8 @@ public:
 
     void Begin(const Settings &settings); // call it whenever exposure or gain were switched on or off
     // One step, from the brightness (0 to 255) of a picture that was taken with these dials.
-    Wish Regulate(const Settings &settings, const Dials &dials, int brightness,
-                  const Rendering &rendering = {});
+    Adjustment Regulate(const Settings &settings, const Dials &dials, int brightness,
+                        const Rendering &rendering = {});
     const Status &GetStatus() const { return status; }
 
 private:
@@ -61,8 +61,8 @@ private:
 
     bool IsTurnOfExposure(const Settings &settings, const Dials &dials) const;
     bool IsNearEnough(const Settings &settings) const;
-    Wish StepExposure(const Settings &settings, const Dials &dials);
-    Wish StepGain(const Settings &settings, const Dials &dials);
+    Adjustment StepExposure(const Settings &settings, const Dials &dials);
+    Adjustment StepGain(const Settings &settings, const Dials &dials);
 
     CAutoRegulator exposureRegulator, gainRegulator; // in µs, and in percent
     LastMove lastMove;

@@ -94,8 +94,9 @@ void CAutoWBCtrl::End()
     channels[green].state = State::Idle;
 }
 
-CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGains &colors,
-                                        const Dials &dials, const Rgb &means, const Rendering &rendering)
+CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const ColorGains &colors,
+                                              const Dials &dials, const Rgb &means,
+                                              const Rendering &rendering)
 {
     if (rendering.negative) return RegulateNegative(settings, colors, dials, means, rendering);
     searched |= search.over;
@@ -130,8 +131,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
 }
 
 // Counted from the other end it is a picture like any other. Only what is told of it counts as it looks.
-CAutoWBCtrl::Wish CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGains &colors,
-                                                const Dials &dials, Rgb means, Rendering rendering)
+CAutoWBCtrl::Adjustment CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGains &colors,
+                                                      const Dials &dials, Rgb means, Rendering rendering)
 {
     const auto invert = [this] {
         for (Channel &channel : channels) channel.measured = 255 - channel.measured, channel.error *= -1;
@@ -141,13 +142,13 @@ CAutoWBCtrl::Wish CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGa
     settings.offsetBlue *= -1;
     rendering.negative.reset();
     invert();
-    const Wish wish = Regulate(settings, colors, dials, means, rendering);
+    const Adjustment adjustment = Regulate(settings, colors, dials, means, rendering);
     invert();
-    return wish;
+    return adjustment;
 }
 
-CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
-                                               Dials dials, Rgb means, const Sight &seen)
+CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
+                                                     Dials dials, Rgb means, const Sight &seen)
 {
     constexpr int nearEnough = 100, mostTurns = 16; // in K; between red and blue
 
@@ -172,8 +173,9 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
     return {.dials = dials, .done = settings.once && (search.over || onceCounter >= onceSteps)};
 }
 
-CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors, Dials dials,
-                                         const Sight &seen, const renderer::Matrix &correction)
+CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors,
+                                               Dials dials, const Sight &seen,
+                                               const renderer::Matrix &correction)
 {
     constexpr double kpMin = 0.05, kpMax = 0.5;
     constexpr int all = 3, mostArrived = 3 * all;

@@ -39,14 +39,14 @@ public:
     void Wake() { search = {}; } // whenever other settings have changed
     void End();                  // it was switched off
 
-    struct Wish {
+    struct Adjustment {
         Dials dials;
         bool done = false;  // Settings::once is fulfilled
         bool hurry = false; // the next frame is to be measured, without skipping any
     };
     // One step, from the means (0 to 255) of a picture that was taken with these dials.
-    Wish Regulate(const Settings &settings, const ColorGains &colors, const Dials &dials, const Rgb &means,
-                  const Rendering &rendering = {});
+    Adjustment Regulate(const Settings &settings, const ColorGains &colors, const Dials &dials,
+                        const Rgb &means, const Rendering &rendering = {});
 
     // How each colour stands, with byGains.
     struct Channel {
@@ -80,12 +80,12 @@ private:
         std::array<int, 3> moves{};
     };
 
-    Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
-                         const Sight &seen);
-    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen,
-                   const renderer::Matrix &correction);
-    Wish RegulateNegative(Settings settings, const ColorGains &colors, const Dials &dials, Rgb means,
-                          Rendering rendering);
+    Adjustment StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
+                               const Sight &seen);
+    Adjustment StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen,
+                         const renderer::Matrix &correction);
+    Adjustment RegulateNegative(Settings settings, const ColorGains &colors, const Dials &dials, Rgb means,
+                                Rendering rendering);
     Dials BestDials(const Dials &now) const; // the present dials if no best ones are known yet
 
     std::array<Channel, 3> channels;
