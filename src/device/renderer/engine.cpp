@@ -129,13 +129,13 @@ Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int b
 }
 
 // The SDK's library knows no gains, so they are multiplied into the colour matrix.
-IplRenderer::Wish OutsideWishOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
+IplRenderer::Options OutsideOptionsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     Require(Find(image.pixelType) != nullptr, error::notSupported);
-    IplRenderer::Wish wish{now.bayerMode, now.toning.gamma, now.matrix};
+    IplRenderer::Options options{now.bayerMode, now.toning.gamma, now.matrix};
     const Gains gains = GainsOf(image, now, flags);
-    for (size_t i = 0; i < wish.matrix.size(); i++) wish.matrix[i] *= gains[i % 3];
-    return wish;
+    for (size_t i = 0; i < options.matrix.size(); i++) options.matrix[i] *= gains[i % 3];
+    return options;
 }
 
 constexpr double mostGain = 255;
@@ -224,7 +224,7 @@ void CEngine::State::CopyPlanes(const ImageDescriptor &image)
 void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     if (image.NeedsOutside() && talvo::ipl::IsUsable())
-        return outside.Convert(image, OutsideWishOf(image, now, flags), strips);
+        return outside.Convert(image, OutsideOptionsOf(image, now, flags), strips);
     const Level &level = CurrentLevel();
     const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
                                 now.Tones().CurvesOn(), now.Tones().MatrixOn()},

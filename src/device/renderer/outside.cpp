@@ -123,7 +123,7 @@ bool IplRenderer::HasFormats(PixelType frame, uint32_t colorMode)
            (!LayoutOf(colorMode).raw || LayoutOf(PlainTypeOf(frame)).family == PixelLayout::Grey);
 }
 
-void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)
+void IplRenderer::Convert(const ImageDescriptor &image, const Options &options, Strips &strips)
 {
     Require(HasFormats(image.pixelType, image.colorMode), error::notSupported);
     const int width = image.area.Width(), height = image.area.Height();
@@ -145,10 +145,11 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips
     if (layout.raw) Unpack(image, picture, layout.bits[0], strips);
     Owned result;
     FailingAs(error::cannotConvert, [&] {
-        result = layout.raw ? picture.AsImage() : Develop(frame, picture, wish);
+        result = layout.raw ? picture.AsImage() : Develop(frame, picture, options);
         Mirror(result.get(), image.mirror, image.flip);
     });
-    if (wish.matrix != identity) CodeOf([&] { CorrectColors(result.get(), picture.format, wish.matrix); });
+    if (options.matrix != identity)
+        CodeOf([&] { CorrectColors(result.get(), picture.format, options.matrix); });
     if (layout.elements == 4) ClearFourthSamples(picture, layout, strips);
     for (int y = 0; apart && y < height; y++) {
         const uint8_t *from = picture.data + y * lineBytes;
@@ -157,15 +158,15 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips
     }
 }
 
-Owned IplRenderer::Develop(Pixels frame, const Pixels &picture, const Wish &wish)
+Owned IplRenderer::Develop(Pixels frame, const Pixels &picture, const Options &options)
 {
-    if (wish.gamma != 1) {
+    if (options.gamma != 1) {
         withGamma.assign(frame.data, frame.data + frame.bytes);
         frame.data = withGamma.data();
     }
     const Owned source = frame.AsImage();
-    if (wish.gamma != 1) CodeOf([&] { ApplyGamma(source.get(), wish.gamma); });
-    const uint32_t mode = wish.bayerMode == VX_BAYER_NORMAL || wish.bayerMode == VX_BAYER_BEST ? 2 : 1;
+    if (options.gamma != 1) CodeOf([&] { ApplyGamma(source.get(), options.gamma); });
+    const uint32_t mode = options.bayerMode == VX_BAYER_NORMAL || options.bayerMode == VX_BAYER_BEST ? 2 : 1;
     return Make(api.Image_ConvertToBuffer, api.Image_Destruct, source.get(), picture.format, picture.data,
                 picture.bytes, mode);
 }

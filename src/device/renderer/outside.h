@@ -8,7 +8,7 @@ namespace renderer {
 
 class IplRenderer {
 public:
-    struct Wish {
+    struct Options {
         uint32_t bayerMode;
         double gamma;
         Matrix matrix;
@@ -19,14 +19,14 @@ public:
 
     // The target must have been checked. Fails with notSupported where the SDK's library has no format, and
     // with cannotConvert when it can't convert. If only gamma or matrix fail, the picture comes without them.
-    void Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips);
+    void Convert(const ImageDescriptor &image, const Options &options, Strips &strips);
 
 private:
     using Handle = talvo::ipl::Handle;
     using Owned = talvo::ipl::Owned;
     using Pixels = talvo::ipl::Pixels;
 
-    Owned Develop(Pixels frame, const Pixels &picture, const Wish &wish);
+    Owned Develop(Pixels frame, const Pixels &picture, const Options &options);
     void ApplyGamma(Handle image, double gamma);
     void Mirror(Handle image, bool leftRight, bool upDown);
     void CorrectColors(Handle image, uint32_t format, const Matrix &matrix);

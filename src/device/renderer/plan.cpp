@@ -37,21 +37,21 @@ Target TargetOf(const ColorMode &mode)
 
 bool IsYCbCr(const PixelLayout &layout) { return layout.family == PixelLayout::YCbCr && !layout.raw; }
 
-void PlanMono(Plan &plan, const Wish &wish, int sampleBits)
+void PlanMono(Plan &plan, const PlanRequest &request, int sampleBits)
 {
-    if (LayoutOf(wish.colorMode).raw) return;
-    if (wish.curvesOn) plan.tone = Tone::Curves;
+    if (LayoutOf(request.colorMode).raw) return;
+    if (request.curvesOn) plan.tone = Tone::Curves;
     if (plan.layout == Layout::Uyvy || plan.layout == Layout::GreyUyvy) {
         plan.layout = Layout::GreyUyvy;
-        if (wish.curvesOn) plan.grey = Grey::Luma;
+        if (request.curvesOn) plan.grey = Grey::Luma;
     }
-    if (FormatOf(wish.colorMode) == VX_CM_MONO16) {
-        if (sampleBits == 16 && !wish.curvesOn)
+    if (FormatOf(request.colorMode) == VX_CM_MONO16) {
+        if (sampleBits == 16 && !request.curvesOn)
             plan.bits = 16;
         else
             plan.grey = Grey::Expand;
     }
-    plan.copy = plan.layout == Layout::Grey && plan.grey == Grey::None && !wish.curvesOn;
+    plan.copy = plan.layout == Layout::Grey && plan.grey == Grey::None && !request.curvesOn;
 }
 
 Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
@@ -66,10 +66,10 @@ Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
     return mode == VX_BAYER_NORMAL ? Filter::HalfPixel : Filter::Gradient;
 }
 
-void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &level)
+void PlanBayer(Plan &plan, const PlanRequest &request, const Target &target, const Level &level)
 {
-    if (LayoutOf(wish.colorMode).raw) return;
-    plan.filter = BayerFilter(wish.bayerMode, target, wish.colorMode & VX_CM_PLANAR);
+    if (LayoutOf(request.colorMode).raw) return;
+    plan.filter = BayerFilter(request.bayerMode, target, request.colorMode & VX_CM_PLANAR);
     plan.grey = target.grey;
     plan.step = target.step != byLevel ? target.step
                 : target.bits > 8      ? level.registerBytes / 2
@@ -77,51 +77,52 @@ void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &
     if (plan.filter == Filter::Cell) plan.step = 0;
 
     const bool weighted = target.grey == Grey::Weighted || target.grey == Grey::To16;
-    if (!weighted && (wish.curvesOn || wish.matrixOn))
+    if (!weighted && (request.curvesOn || request.matrixOn))
         plan.tone = Tone::Color;
-    else if (weighted && wish.curvesOn)
+    else if (weighted && request.curvesOn)
         plan.tone = Tone::Curves;
 }
 
 } // namespace
 
-Plan MakePlan(const Wish &wish, const Level &level)
+Plan MakePlan(const PlanRequest &request, const Level &level)
 {
-    const PixelTypeInfo *type = Find(wish.pixelType);
-    Require(type && (!(wish.colorMode & VX_CM_PLANAR) || FormatOf(wish.colorMode) == VX_CM_BGR8_PACKED));
-    const PixelLayout &from = LayoutOf(type->colorMode), &to = LayoutOf(wish.colorMode);
+    const PixelTypeInfo *type = Find(request.pixelType);
+    Require(type &&
+            (!(request.colorMode & VX_CM_PLANAR) || FormatOf(request.colorMode) == VX_CM_BGR8_PACKED));
+    const PixelLayout &from = LayoutOf(type->colorMode), &to = LayoutOf(request.colorMode);
     Plan plan{.bits = from.bits[0]};
-    if (type->colorMode == wish.colorMode || (IsYCbCr(from) && IsYCbCr(to)) ||
-        (wish.pixelType == PixelType::JPEG && wish.colorMode == VX_CM_CBYCRY_PACKED)) {
-        const bool curves = wish.sensorColor == ColorKind::Mono && wish.curvesOn && !to.raw;
+    if (type->colorMode == request.colorMode || (IsYCbCr(from) && IsYCbCr(to)) ||
+        (request.pixelType == PixelType::JPEG && request.colorMode == VX_CM_CBYCRY_PACKED)) {
+        const bool curves = request.sensorColor == ColorKind::Mono && request.curvesOn && !to.raw;
         plan.copy = to.family != PixelLayout::Grey || !curves;
         if (plan.copy) return plan;
     }
     if (to.raw && to.family == PixelLayout::Grey && from.family == PixelLayout::Grey)
         return {.copy = true, .bits = to.bits[0]};
 
-    const Target target = TargetOf(ModeOf(wish.colorMode));
-    plan.layout = wish.colorMode & VX_CM_PLANAR ? Layout::Planes : target.layout;
-    if (wish.pixelType == PixelType::JPEG || IsYCbCr(from)) {
+    const Target target = TargetOf(ModeOf(request.colorMode));
+    plan.layout = request.colorMode & VX_CM_PLANAR ? Layout::Planes : target.layout;
+    if (request.pixelType == PixelType::JPEG || IsYCbCr(from)) {
         Require(target.layout == Layout::Bytes && target.grey == Grey::None && !to.raw, error::unspecified);
         plan.filter = IsYCbCr(from) ? Filter::YCbCr : Filter::Bgr;
-        if (wish.curvesOn || wish.matrixOn) plan.tone = Tone::Color;
+        if (request.curvesOn || request.matrixOn) plan.tone = Tone::Color;
         return plan;
     }
     Require(from.family == PixelLayout::Grey);
     const int sampleBits = plan.bits;
     plan.bits = target.bits;
-    if (wish.sensorColor == ColorKind::Mono)
-        PlanMono(plan, wish, sampleBits);
+    if (request.sensorColor == ColorKind::Mono)
+        PlanMono(plan, request, sampleBits);
     else
-        PlanBayer(plan, wish, target, level);
+        PlanBayer(plan, request, target, level);
     return plan;
 }
 
-bool IsPossible(const Wish &wish, bool outside)
+bool IsPossible(const PlanRequest &request, bool outside)
 {
-    if (outside) return IplRenderer::HasFormats(wish.pixelType, wish.colorMode);
-    return CodeOf([&] { MakePlan(wish, CurrentLevel()); }) == error::none;
+    if (outside) return IplRenderer::HasFormats(request.pixelType, request.colorMode);
+    return CodeOf([&] { MakePlan(request, CurrentLevel()); }) == error::none;
 }
 
 } // namespace renderer

@@ -15,7 +15,7 @@ struct Plan {
     int step = 0; // as in Job
 };
 
-struct Wish {
+struct PlanRequest {
     PixelType pixelType; // of the frame
     ColorKind sensorColor;
     uint32_t colorMode;
@@ -25,9 +25,9 @@ struct Wish {
 
 // Fails if frames of this type can't become pictures of this colour mode: with unspecified for frames of
 // YCbCr cameras, else with invalidParameter.
-Plan MakePlan(const Wish &wish, const Level &level);
+Plan MakePlan(const PlanRequest &request, const Level &level);
 
 // Whether the conversion is possible. outside: the SDK's image-processing library is to make it.
-bool IsPossible(const Wish &wish, bool outside);
+bool IsPossible(const PlanRequest &request, bool outside);
 
 } // namespace renderer
