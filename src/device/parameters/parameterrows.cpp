@@ -457,7 +457,7 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
     else if (moved)
         next.areas.active = false;
     if (!next.areas.active && (next.areas.brief || before.areas.brief)) next.areas = {};
-    if (next.area != before.area || reducedAnew || next.scaler != before.scaler) next.wishes.view = {};
+    if (next.area != before.area || reducedAnew || next.scaler != before.scaler) next.requested.view = {};
     const uint32_t reduced = next.areas.brief ? 0 : next.binning.bits | next.subsampling.bits,
                    excluded = reduced | (next.mirror & present.Chip().Mirrors());
     Require(!next.areas.active || !excluded || rules.AreStripes(), error::notSupported);

@@ -60,7 +60,7 @@ View ViewOf(const Rect &area, std::pair<double, double> scale)
 // The part of the sensor that the picture shows, as it was chosen.
 View ViewOf(const Setup &settings)
 {
-    if (settings.wishes.view.image == settings.area) return settings.wishes.view;
+    if (settings.requested.view.image == settings.area) return settings.requested.view;
     return ViewOf(settings.area, ScaleOf(settings.binning, settings.subsampling, settings.scaler));
 }
 
@@ -86,7 +86,7 @@ void PutAreas(Setup &settings, AoiList list, Size image)
 {
     settings.areas = std::move(list);
     settings.area = RectOf(0, 0, image.width, image.height);
-    settings.wishes.view = {};
+    settings.requested.view = {};
     settings.placeAtAoi = {};
     settings.measuring = {};
 }
@@ -166,14 +166,14 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     // The sensor may move the area to its own steps. In pixels of the image that place is rounded up, so that
     // the same place comes of it when it is set again.
     const auto [x, y] = BoardFactors();
-    const bool chosen = settings.wishes.view.image == settings.area;
+    const bool chosen = settings.requested.view.image == settings.area;
     const Rect area = Fit(settings.area);
     const Rect sent = chip->Align(Unreduced(area, {x, y}));
     picture.sent = share.area = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
     MoveTo(settings, picture.area);
-    if (chosen) settings.wishes.view.image = settings.area;
+    if (chosen) settings.requested.view.image = settings.area;
     for (auto &part : settings.measuring)
         if (part && !LiesInside(*part, picture.area)) part.reset();
 
@@ -191,7 +191,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Sc
         next.binning = binning;
         next.subsampling = subsampling;
         next.scaler = scaler;
-        next.wishes.view = view;
+        next.requested.view = view;
         next.area = view.image;
         next.placeAtAoi = placeAtAoi.value_or(next.placeAtAoi);
         if (next.areas.brief) next.areas = {};
@@ -235,8 +235,8 @@ void CSensorBase::SetAoi(const Rect &area, AreaPart part, std::optional<PlaceAtA
     const View view = Choose(wanted, area, part);
     if (area != wanted.area || (placeAtAoi && placeAtAoi != wanted.placeAtAoi) || wanted.areas.brief)
         ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view, placeAtAoi);
-    else if (view != wanted.wishes.view)
-        chip->Edit([&](Setup &next) { next.wishes.view = view; }, Frames::KeepRunning);
+    else if (view != wanted.requested.view)
+        chip->Edit([&](Setup &next) { next.requested.view = view; }, Frames::KeepRunning);
 }
 
 // The least size may follow from the colour mode.
@@ -263,7 +263,7 @@ void CSensorBase::MoveAoi(int left, int top)
     CheckAoi(area);
     if (area == wanted.area) return;
     const auto change = [&](Setup &next) {
-        next.wishes.view = Choose(next, area, AreaPart::place);
+        next.requested.view = Choose(next, area, AreaPart::place);
         MoveTo(next, area);
     };
     chip->Edit(change, Frames::Move);

@@ -103,13 +103,13 @@ void ProgrammedSensor::SettleClock() { Editable().clockMHz = PixelClocks().Neare
 
 void ProgrammedSensor::ChooseFrameRate(double fps) { Editable().frameRate = fps; }
 
-void ProgrammedSensor::BeginWishes()
+void ProgrammedSensor::RestoreRequested()
 {
     Setup &state = Editable();
-    auto &[view, frameRate, exposure, triggered, untriggered] = state.wishes;
-    const auto begin = [](double &value, Wishes::Wish &wish) {
-        wish.kept = value == wish.got;
-        wish.asked = value = wish.kept ? wish.asked : value;
+    auto &[view, frameRate, exposure, triggered, untriggered] = state.requested;
+    const auto begin = [](double &now, Requested::Value &value) {
+        value.kept = now == value.got;
+        value.asked = now = value.kept ? value.asked : now;
     };
     begin(state.frameRate, frameRate);
     begin(state.exposure, exposure);
@@ -117,12 +117,12 @@ void ProgrammedSensor::BeginWishes()
     if (!exposure.kept || !state.triggered) untriggered = 0;
 }
 
-void ProgrammedSensor::EndWishes()
+void ProgrammedSensor::RecordOutcome()
 {
     Setup &state = Editable();
-    auto &[view, frameRate, exposure, triggered, untriggered] = state.wishes;
-    const auto isJudged = [](const Wishes::Wish &wish, double now) {
-        return wish.asked == now || (wish.kept && wish.got == now);
+    auto &[view, frameRate, exposure, triggered, untriggered] = state.requested;
+    const auto isJudged = [](const Requested::Value &value, double now) {
+        return value.asked == now || (value.kept && value.got == now);
     };
     const auto rounds = [](double asked, double now, const Range &range) {
         return asked >= range.min && asked <= range.max && std::abs(asked - now) < range.step;
@@ -142,7 +142,7 @@ void ProgrammedSensor::EndWishes()
 void ProgrammedSensor::Resolve(Frames frames)
 {
     Setup &state = Editable();
-    BeginWishes();
+    RestoreRequested();
     const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::KeepRunning) {
@@ -151,7 +151,7 @@ void ProgrammedSensor::Resolve(Frames frames)
     }
     if (fresh) ChooseFrameRate(state.frameRate);
     Settle();
-    EndWishes();
+    RecordOutcome();
 }
 
 void ProgrammedSensor::Rewrite()
@@ -285,7 +285,7 @@ void ProgrammedSensor::SetFrameRate(double fps)
 void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &check)
 {
     const Settings before = Collect();
-    if (next == before) return Load(next); // with its wishes
+    if (next == before) return Load(next); // with what was requested
     Reprogram(
         before,
         [&] {
@@ -299,7 +299,7 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
             // Resolve has fitted exposure and knee points into the frame of before, or has scaled them with
             // the pixel clock.
             Editable().exposure = next.exposure;
-            Editable().wishes = next.wishes;
+            Editable().requested = next.requested;
             Editable().hdr = next.hdr;
         },
         Frames::End);

@@ -110,8 +110,8 @@ private:
     virtual void Load(const Settings &settings) = 0;
     void Reprogram(const Settings &before, const std::function<void()> &change, Frames frames);
     void AskForFrameRate(double fps);
-    void BeginWishes(); // frame rate and exposure become what was asked for
-    void EndWishes();   // learns what came of them
+    void RestoreRequested(); // frame rate and exposure become what was asked for
+    void RecordOutcome();    // learns what came of them
     void Carry(Frames frames);
     void Try(
         const std::function<void()> &change, const std::function<void()> &look = [] {});

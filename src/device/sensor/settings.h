@@ -68,26 +68,26 @@ struct View {
 };
 
 // What was asked for, beside what the sensor made of it. While that is in force, each change begins with the
-// wish, so that roundings don't add up. What a limit has cut stays cut.
-struct Wishes {
-    struct Wish {
+// request, so that roundings don't add up. What a limit has cut stays cut.
+struct Requested {
+    struct Value {
         double asked = 0, got = 0;
         bool kept = false; // the last change didn't replace it
     };
     View view; // for binning, subsampling and the scaler
-    Wish frameRate, exposure;
+    Value frameRate, exposure;
     bool triggered = false;
     double untriggered = 0; // ms; what a trigger has cut of the exposure comes back without it; 0: nothing
 
     // Settings are the same if the same is in force.
-    bool operator==(const Wishes &) const { return true; }
+    bool operator==(const Requested &) const { return true; }
 };
 
 // What automatics measure, each in an area of its own.
 enum class Measuring { Brightness, WhiteBalance };
 
 // The settings that mean the same for every sensor, whether chip, board or conversion carries them out. Frame
-// rate and exposure are set as wishes, and become what the sensor really does.
+// rate and exposure are set as requested, and become what the sensor really does.
 struct Setup {
     Rect area; // in pixels of the image, after binning, subsampling and the scaler
     PlaceAtAoi placeAtAoi;
@@ -101,7 +101,7 @@ struct Setup {
 
     uint32_t clockMHz = 0;              // pixel clock; 0: the standard one
     double frameRate = 0, exposure = 0; // frames a second; ms, 0: as long as possible
-    Wishes wishes;
+    Requested requested;
     bool triggered = false;
     std::vector<ExposureWindow> windows; // for Prop::WindowMode 1
 

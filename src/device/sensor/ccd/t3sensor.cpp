@@ -171,8 +171,8 @@ void T3Sensor::Settle()
     Require(state.automaticBlackLevel);
     Require(!IsColor() || state.blackLevel == 0, error::notSupported);
     if (const uint32_t before = std::exchange(state.settledClock, state.clockMHz);
-        state.wishes.exposure.kept && before != state.clockMHz)
-        state.exposure = state.wishes.exposure.asked *= double(before) / state.clockMHz;
+        state.requested.exposure.kept && before != state.clockMHz)
+        state.exposure = state.requested.exposure.asked *= double(before) / state.clockMHz;
     if (state.extraLines > MostExtraLines()) state.extraLines = ExtraLinesFor(longestFrame);
     const Range range = Exposures();
     state.exposure = state.exposure == 0 ? range.max : std::clamp(state.exposure, range.min, range.max);

@@ -168,7 +168,7 @@ void CmosisSensor::Settle()
     const double fastest = 1 / times.min;
     const auto possible = [&](double fps) { return std::clamp(fps, 1 / times.max, fastest); };
     if (times.min != settled.shortestFrame)
-        state.frameRate = state.wishes.frameRate.asked = settled.rateShare * fastest;
+        state.frameRate = state.requested.frameRate.asked = settled.rateShare * fastest;
     state.frameRate = possible(state.frameRate);
     KeepShare(settled.rateShare, state.frameRate, {1 / times.max, fastest}, possible);
 
@@ -176,8 +176,8 @@ void CmosisSensor::Settle()
     const auto whole = [&](double ms) {
         return ToMs(ToUnits(std::clamp(ms > 0 ? ms : exposures.max, exposures.min, exposures.max)));
     };
-    if (state.wishes.exposure.kept && state.clockMHz != settled.clockMHz)
-        state.exposure = state.wishes.exposure.asked = settled.exposureShare * exposures.max;
+    if (state.requested.exposure.kept && state.clockMHz != settled.clockMHz)
+        state.exposure = state.requested.exposure.asked = settled.exposureShare * exposures.max;
     KeepShare(settled.exposureShare, state.exposure, exposures, whole);
     state.exposure = whole(state.exposure);
     settled.clockMHz = state.clockMHz;

@@ -174,15 +174,15 @@ void PythonSensor::Settle()
         const Range times = FrameTimes();
         const double rates = 1 / times.min - 1 / times.max;
         if (before.mhz && before != state.basis && rates > 0)
-            state.frameRate = state.wishes.frameRate.asked = state.ratePlace * rates;
+            state.frameRate = state.requested.frameRate.asked = state.ratePlace * rates;
         SettleFrame();
         if (rates > 0 && FrameLinesFor(state.ratePlace * rates) != state.frameLines)
             state.ratePlace = state.frameRate / rates;
-        if (state.wishes.exposure.kept && before.mhz != state.clockMHz)
-            state.exposure = state.wishes.exposure.asked = state.exposurePlace * Exposures().max;
+        if (state.requested.exposure.kept && before.mhz != state.clockMHz)
+            state.exposure = state.requested.exposure.asked = state.exposurePlace * Exposures().max;
         state.exposure = WholeExposure(state.exposure);
     }
-    KeepShare(state.exposurePlace, state.wishes.exposure.asked, Exposures(),
+    KeepShare(state.exposurePlace, state.requested.exposure.asked, Exposures(),
               [this](double ms) { return WholeExposure(ms); });
     SettleKnees();
 }

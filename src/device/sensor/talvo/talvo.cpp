@@ -49,7 +49,7 @@ void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
 // The same part of the sensor with other factors.
 void Rescale(Setup &settings, Size from, Size to)
 {
-    View &view = settings.wishes.view;
+    View &view = settings.requested.view;
     if (view.image != settings.area) {
         settings.area = Rescaled(settings.area, from, to);
         return;
