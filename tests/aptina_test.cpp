@@ -270,9 +270,9 @@ TEST_F(AptinaCamera, HasLongExposureOrGlobalShutterOnALargeBoard)
         return vx_SetTriggerDelay(handle, VX_QUERY);
     };
     for (const int global : {1, 0, 1}) EXPECT_EQ(delayWith(global), global ? 0 : 100);
-    for (const double wish : {5, 200}) {
+    for (const double requested : {5, 200}) {
         uint32_t delay = 1, duration = 0;
-        const double exposure = sensor.SetExposure(wish);
+        const double exposure = sensor.SetExposure(requested);
         EXPECT_EQ(vx_GetGlobalFlashDelays(handle, &delay, &duration), 0);
         EXPECT_EQ(std::pair(delay, duration), std::pair(0u, static_cast<uint32_t>(1000 * exposure)));
     }

@@ -53,8 +53,9 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
         for (const uint32_t mhz : clocks.list) {
             SCOPED_TRACE(mhz);
             base.SetPixelClock(mhz);
-            for (const double wish : {5.0, 1000.0}) {
-                const double fps = base.SetFrameRate(wish), ms = base.SetExposure(wish < 10 ? 3 : 0);
+            for (const double requested : {5.0, 1000.0}) {
+                const double fps = base.SetFrameRate(requested),
+                             ms = base.SetExposure(requested < 10 ? 3 : 0);
                 const simulation::Readout chip = bench.simulated->Look();
                 EXPECT_TRUE(chip.awake);
                 EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);

@@ -101,10 +101,10 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
     EXPECT_EQ(Await(0, VX_EVENT_ANY_UNPLUGGED), 0);
     {
         const CameraApiLock lock(static_cast<int>(handle)); // without which it can't come back
-        double wish = 5;
-        EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
-        EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
-        EXPECT_NEAR(wish, 2, 0.1); // the exposure in force
+        double requested = 5;
+        EXPECT_EQ(vx_SetExposureTime(handle, requested, nullptr), VX_NO_CAMERA);
+        EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &requested, sizeof requested), VX_NO_CAMERA);
+        EXPECT_NEAR(requested, 2, 0.1); // the exposure in force
         EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
         int32_t last = 0;
         EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);

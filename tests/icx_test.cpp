@@ -167,19 +167,20 @@ TEST_F(Icx, TellsWhatTheChipDoes)
             const int top = RoundDown(below(most.height - height + 1), place.height);
             base.SetAoi(RectOf(left, top, width, height));
             base.SetPixelClock(8 + below(23));
-            const double wish = std::lerp(chip.FrameTimes().min, chip.FrameTimes().max, below(101) / 100.0);
-            const double rate = base.SetFrameRate(1 / wish);
-            EXPECT_NEAR(1 / rate, wish, chip.FrameTimes().step);
+            const double requested =
+                std::lerp(chip.FrameTimes().min, chip.FrameTimes().max, below(101) / 100.0);
+            const double rate = base.SetFrameRate(1 / requested);
+            EXPECT_NEAR(1 / rate, requested, chip.FrameTimes().step);
             EXPECT_EQ(base.SetFrameRate(rate), rate);
 
             const bool triggered = below(3) == 0;
             base.SetTrigger(triggered);
             const auto [shortest, longest, line] = chip.Exposures();
-            // Many wishes lie near the ends, as a frame's last line has another length.
+            // Many requests lie near the ends, as a frame's last line has another length.
             const double near = below(40) * line / 3;
-            const double wishes[] = {shortest + near, longest - near,
-                                     std::lerp(shortest, longest, below(100) / 100.0)};
-            for (const double ms : wishes) {
+            const double requests[] = {shortest + near, longest - near,
+                                       std::lerp(shortest, longest, below(100) / 100.0)};
+            for (const double ms : requests) {
                 const double told = base.SetExposure(ms);
                 EXPECT_NEAR(told, ms, (triggered ? 2 : 1) * line);
                 EXPECT_EQ(base.SetExposure(told), told);

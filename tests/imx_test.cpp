@@ -108,9 +108,9 @@ TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
     for (const Expected &row : table) {
         SCOPED_TRACE(row.name);
         Bench bench(row.id);
-        for (double wish = 0.02; wish < row.exposure; wish *= 1.37) {
-            const double exposure = bench.base.SetExposure(wish);
-            EXPECT_NEAR(exposure, wish, bench.base.Chip().Exposures().step);
+        for (double requested = 0.02; requested < row.exposure; requested *= 1.37) {
+            const double exposure = bench.base.SetExposure(requested);
+            EXPECT_NEAR(exposure, requested, bench.base.Chip().Exposures().step);
             EXPECT_EQ(bench.base.SetExposure(exposure), exposure);
             EXPECT_NEAR(bench.Look().exposure * 1000, exposure, 0.05);
         }
@@ -330,17 +330,17 @@ TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
     const auto byChip = [&] { return bench.simulated->Look().leftRight && bench.simulated->Look().upDown; };
     EXPECT_TRUE(byChip());
     const struct {
-        uint32_t wish, binning;
+        uint32_t requested, binning;
         bool mirrorsByChip;
     } cases[] = {{VX_VERTICAL_2, byTwo, false},
                  {VX_HORIZONTAL_2, VX_HORIZONTAL_2, false},
                  {VX_VERTICAL_4, VX_VERTICAL_4, true},
                  {0, 0, true}};
-    for (const auto &[wish, binning, mirrorsByChip] : cases) {
-        base.SetBinning({wish});
+    for (const auto &[requested, binning, mirrorsByChip] : cases) {
+        base.SetBinning({requested});
         EXPECT_EQ(base.GetBinning().bits, binning);
         EXPECT_EQ(bench.camera.picture.boardBinning.bits, binning);
-        EXPECT_EQ(byChip(), mirrorsByChip) << wish;
+        EXPECT_EQ(byChip(), mirrorsByChip) << requested;
         EXPECT_EQ(bench.camera.mirror, mirrorsByChip ? 0u : VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
         EXPECT_EQ(base.GetMirror(), VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
     }

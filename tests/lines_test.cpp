@@ -71,8 +71,8 @@ TEST_F(Io, ALineHasOneUseThroughEveryDoor)
         EXPECT_EQ(Get(vx_IO, VX_IO_GET_FLASH_MODE) >> 4, with(flash));
         EXPECT_EQ(Get(vx_IO, VX_IO_GET_PWM_LINES) & 3, with(pwm));
     }
-    for (const VxLine &wish : {Line(1, in | out), Line(1, 0x10), Line(1, out, 2), Line(4, in)})
-        EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, wish), VX_NOT_SUPPORTED);
+    for (const VxLine &requested : {Line(1, in | out), Line(1, 0x10), Line(1, out, 2), Line(4, in)})
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, requested), VX_NOT_SUPPORTED);
     EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, Line(3, in)), VX_INVALID_PARAMETER);
 
     // Whichever request fails, flash and lines stay as they were.

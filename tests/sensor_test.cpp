@@ -83,7 +83,7 @@ TEST_F(Mt9v022Sensor, OpensWithItsWholePictureAtItsUsualRate)
     EXPECT_EQ(chip.registers[0x04], 753);
     EXPECT_EQ(chip.clock, 20u);
     EXPECT_NEAR(camera.frameRate, 30, 0.05);
-    EXPECT_NEAR(camera.exposure, 1000 / 30.0, 0.1); // without a wish the longest
+    EXPECT_NEAR(camera.exposure, 1000 / 30.0, 0.1); // without a request the longest
     EXPECT_EQ(camera.stopped, 0);
     EXPECT_EQ(camera.suspended, 0);
     EXPECT_EQ(CodeOf([&] { CSensorBase(camera, 5000); }), error::invalidParameter);
@@ -177,16 +177,17 @@ TEST_F(Mt9v022Sensor, BinningKeepsTheSceneAndTheClockInRange)
 TEST_F(Mt9v022Sensor, ExposureAndRateReadBackSetThemselves)
 {
     Open();
-    for (const double wish : {0.0, 0.001, 1.0, 12.34, 500.0}) {
-        const double set = base->SetExposure(wish);
-        EXPECT_DOUBLE_EQ(base->SetExposure(set), set) << wish;
+    for (const double requested : {0.0, 0.001, 1.0, 12.34, 500.0}) {
+        const double set = base->SetExposure(requested);
+        EXPECT_DOUBLE_EQ(base->SetExposure(set), set) << requested;
         const Range range = base->Chip().Exposures();
-        EXPECT_NEAR(set, wish == 0 ? range.max : std::clamp(wish, range.min, range.max), 2 * range.step)
-            << wish;
+        EXPECT_NEAR(set, requested == 0 ? range.max : std::clamp(requested, range.min, range.max),
+                    2 * range.step)
+            << requested;
     }
-    for (const double wish : {1.0, 25.0, 57.3, 1000.0}) {
-        const double set = base->SetFrameRate(wish);
-        EXPECT_DOUBLE_EQ(base->SetFrameRate(set), set) << wish;
+    for (const double requested : {1.0, 25.0, 57.3, 1000.0}) {
+        const double set = base->SetFrameRate(requested);
+        EXPECT_DOUBLE_EQ(base->SetFrameRate(set), set) << requested;
     }
 }
 

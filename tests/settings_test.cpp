@@ -71,8 +71,8 @@ TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
     double rate = 0;
     EXPECT_EQ(vx_SetFrameRate(handle, 1e9, &rate), 0);
     EXPECT_NEAR(rate, 1 / fast, 1e-6);
-    for (const double wish : {0.0, -5.0, std::nan("")})
-        EXPECT_EQ(vx_SetFrameRate(handle, wish, &rate), VX_INVALID_PARAMETER);
+    for (const double requested : {0.0, -5.0, std::nan("")})
+        EXPECT_EQ(vx_SetFrameRate(handle, requested, &rate), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetFrameRate(handle, VX_FRAME_RATE_QUERY_DEFAULT, &rate), 0);
     EXPECT_EQ(rate, 30);
 }
@@ -341,9 +341,9 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
 
 TEST_F(Imx250Settings, AFixedFrameChangesOnlyOnDemandOrWhenTheReadoutIsLonger)
 {
-    const auto rate = [&](double wish = VX_QUERY) {
-        EXPECT_EQ(vx_SetFrameRate(handle, wish, &wish), 0);
-        return wish;
+    const auto rate = [&](double requested = VX_QUERY) {
+        EXPECT_EQ(vx_SetFrameRate(handle, requested, &requested), 0);
+        return requested;
     };
     const auto height = [&](int lines) { EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{0, 0, 640, lines}), 0); };
     height(100);

@@ -186,7 +186,7 @@ TEST(StillModules, TimesAreWhatTheModuleDoes)
     const struct {
         uint16_t id;
         uint32_t format, clock;
-        double rateWish, rate, wish, exposure;
+        double requestedRate, rate, requestedExposure, exposure;
     } cases[] = {
         {mcb, vga, 32, 14.8, 15, 0, 200 / 3.}, {mcb, vga, 32, 40, 30, 0.3, 1 / 3.},
         {mcb, vga, 16, 40, 15, 0.2, 0.4},      {mcb, hd, 32, 0.2, 1, 0, 500},
@@ -200,8 +200,8 @@ TEST(StillModules, TimesAreWhatTheModuleDoes)
         base.GetAutomatics()->Switch(sensor::Automatics::autoExposure, false);
         base.SetImageFormat(row.format);
         base.SetPixelClock(row.clock);
-        EXPECT_EQ(base.SetFrameRate(row.rateWish), row.rate);
-        EXPECT_DOUBLE_EQ(base.SetExposure(row.wish), row.exposure);
+        EXPECT_EQ(base.SetFrameRate(row.requestedRate), row.rate);
+        EXPECT_DOUBLE_EQ(base.SetExposure(row.requestedExposure), row.exposure);
         EXPECT_DOUBLE_EQ(bench.simulated->Look().frameTime, 1 / row.rate);
         EXPECT_DOUBLE_EQ(bench.simulated->Look().exposure, row.exposure / 1000);
         EXPECT_EQ(bench.camera.leastTimeout, row.id == fcb ? 0U : row.rate == 1 ? 15'000U : 7000U);

@@ -136,12 +136,12 @@ TEST(T3, DoesWhatItTells)
 
             const Range all = chip.Exposures(), fine = *chip.FineExposures();
             const double clock = 1e-3 / chip.PixelClock();
-            for (const double wish :
+            for (const double requested :
                  {all.min, all.max, fine.max, std::lerp(fine.min, fine.max, below(1000) / 1e3),
                   std::lerp(all.min, all.max, below(1000) / 1e3)}) {
-                const bool exact = wish <= fine.max || chip.Is(Prop::LongExposure);
-                const double told = base.SetExposure(wish);
-                EXPECT_NEAR(told, wish, exact ? clock : all.step / 2 + clock);
+                const bool exact = requested <= fine.max || chip.Is(Prop::LongExposure);
+                const double told = base.SetExposure(requested);
+                EXPECT_NEAR(told, requested, exact ? clock : all.step / 2 + clock);
                 const simulation::Readout seen = bench.simulated->Look();
                 EXPECT_NEAR(seen.exposure * 1000, told, clock / 10);
                 EXPECT_NEAR(seen.frameTime * base.GetFrameRate(), 1, 1e-12);

@@ -145,11 +145,11 @@ void SetHighestGain(R r)
 
 void SetLongestExposure(R r)
 {
-    const double wish = With(longestExposure, r).first.Number();
+    const double requested = With(longestExposure, r).first.Number();
     const sensor::Range range = r.sensor.Chip().Exposures();
     Require(!r.now.brightness.exposure, error::unspecified);
-    longestExposure.Pass(r, std::clamp(wish, 0.0, 1e9));
-    Set(r, &Light::longestExposure, wish == 0 ? 0 : std::clamp(wish, range.min, range.max));
+    longestExposure.Pass(r, std::clamp(requested, 0.0, 1e9));
+    Set(r, &Light::longestExposure, requested == 0 ? 0 : std::clamp(requested, range.min, range.max));
 }
 
 void GetLongestExposure(R r)
@@ -289,10 +289,10 @@ void SetBalanceSkip(R r)
 void SwitchWhiteBalance(R r)
 {
     Require(r.automatics.Supported() & VX_AUTO_SUPPORTS_WHITE_BALANCE, error::notSupported);
-    const double wish = r.first.Number();
-    if (wish > 0) CheckWhiteBalance(r.camera);
-    const bool on =
-        wish == double{VX_WHITE_BALANCE_BY_GAINS} || wish == double{VX_WHITE_BALANCE_BY_TEMPERATURE};
+    const double requested = r.first.Number();
+    if (requested > 0) CheckWhiteBalance(r.camera);
+    const bool on = requested == double{VX_WHITE_BALANCE_BY_GAINS} ||
+                    requested == double{VX_WHITE_BALANCE_BY_TEMPERATURE};
     const auto type = on ? static_cast<CAutoWBCtrl::Type>(r.first.Whole()) : r.now.balance.type;
     if (on && r.now.balances && type == r.now.balance.type) return;
     r.automatics.ChangeWhiteBalance([=](Settings &next) {

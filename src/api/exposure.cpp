@@ -47,12 +47,13 @@ uint32_t GetCapabilities(CDevice &camera)
 }
 
 // The result, if wanted, is the exposure that is in force then, also after a failure.
-void SetExposure(CDevice &camera, double wish, double *result)
+void SetExposure(CDevice &camera, double requested, double *result)
 {
     CSensorBase &sensor = Awake(camera);
     const KEM_RETURN_CODE code = CodeOf([&] {
         Require(CanExpose(camera));
-        if (wish != sensor.GetExposure()) sensor.SetExposure(wish < 0 ? sensor.Chip().Exposures().min : wish);
+        if (requested != sensor.GetExposure())
+            sensor.SetExposure(requested < 0 ? sensor.Chip().Exposures().min : requested);
     });
     if (result) *result = sensor.GetExposure();
     CheckApplied(camera, code);

@@ -107,21 +107,22 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         if (master >= standard && master <= standard + VX_GAIN_BLUE)
             return Value(camera.Sensor().Chip().StandardGains().*channels[master - standard]);
 
-        const int wishes[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
+        const int requested[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
         CSensorBase &sensor = Awake(camera);
-        Require(std::ranges::all_of(wishes, [](int wish) { return wish >= VX_KEEP && wish <= mostGain; }));
+        Require(std::ranges::all_of(requested, [](int gain) { return gain >= VX_KEEP && gain <= mostGain; }));
         const bool colors =
-            std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != VX_KEEP; });
+            std::ranges::any_of(requested + 1, requested + 4, [](int gain) { return gain != VX_KEEP; });
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
         // A gain that the sensor lacks is 0. Whoever watches a camera may set one as if it were his own.
         const bool watched = camera.GetBoardType() == devicedriver::interface::multicast;
-        for (size_t channel = 0; channel < std::size(wishes); channel++)
-            Require(wishes[channel] <= 0 || watched || HasGain(sensor.Chip(), channel), error::notSupported);
+        for (size_t channel = 0; channel < std::size(requested); channel++)
+            Require(requested[channel] <= 0 || watched || HasGain(sensor.Chip(), channel),
+                    error::notSupported);
         Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_SUPPORTS_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();
-        for (size_t channel = 0; channel < std::size(wishes); channel++)
-            if (wishes[channel] != VX_KEEP) gains.*channels[channel] = wishes[channel];
+        for (size_t channel = 0; channel < std::size(requested); channel++)
+            if (requested[channel] != VX_KEEP) gains.*channels[channel] = requested[channel];
         camera.Change([&] {
             if (master == automaticMaster)
                 camera.automatics.SwitchGain(true);

@@ -120,16 +120,18 @@ void GetLine(CDevice &camera, VxLine &record)
     }
 }
 
-void SetLine(CDevice &camera, const VxLine &wish)
+void SetLine(CDevice &camera, const VxLine &requested)
 {
-    VxLine now = wish;
+    VxLine now = requested;
     GetLine(camera, now);
-    const bool output = wish.use == VX_LINE_OUTPUT;
-    Require(std::has_single_bit(wish.use) && (wish.use & now.supported) && (!output || wish.level <= 1),
+    const bool output = requested.use == VX_LINE_OUTPUT;
+    Require(std::has_single_bit(requested.use) && (requested.use & now.supported) &&
+                (!output || requested.level <= 1),
             error::notSupported);
     camera.ChangeLines([&](Settings &next) {
-        next.SetLineUse(wish.line, wish.use);
-        if (output) next.lines.levels = (next.lines.levels & ~wish.line) | wish.level * wish.line;
+        next.SetLineUse(requested.line, requested.use);
+        if (output)
+            next.lines.levels = (next.lines.levels & ~requested.line) | requested.level * requested.line;
     });
 }
 

@@ -13,7 +13,7 @@ Memory AllocateMemory(size_t bytes, size_t alignment)
     const size_t huge = bytes / hugePage * hugePage; // the rest keeps small pages, so that nothing is wasted
     void *memory = nullptr;
     if (::posix_memalign(&memory, huge ? hugePage : alignment, bytes) != 0) throw std::bad_alloc();
-    if (huge) ::madvise(memory, huge, MADV_HUGEPAGE); // only a wish
+    if (huge) ::madvise(memory, huge, MADV_HUGEPAGE); // only a hint
     return Memory(static_cast<uint8_t *>(memory));
 }
 

@@ -1,4 +1,4 @@
-// What a camera does for its sensor layer: each wish goes to the part that it concerns.
+// What a camera does for its sensor layer: each request goes to the part that it concerns.
 #include "device/closed/netconfig.h"
 #include "device/device.h"
 #include "device/facts.h"

@@ -42,7 +42,7 @@ bool Search::Compete(Value value)
     return true;
 }
 
-Search::Place Search::Within(Place wish) const { return std::clamp(wish, lower, upper); }
+Search::Place Search::Within(Place requested) const { return std::clamp(requested, lower, upper); }
 
 namespace {
 
@@ -129,7 +129,7 @@ protected:
     static constexpr uint32_t mostSamples = 300;
     explicit Sweeps(const Range &range) : Search(range, mostSamples) { SetStep((upper - lower) / 10); }
 
-    void SetStep(Place wish) { step = std::max<Place>(wish, 1); }
+    void SetStep(Place requested) { step = std::max<Place>(requested, 1); }
     bool IsFound() const override { return IsNarrow(); }
 
     Place step = 1;

@@ -69,7 +69,7 @@ protected:
     virtual bool IsFound() const = 0;
 
     bool Compete(Value value); // true: the value at the last place is the new best
-    Place Within(Place wish) const;
+    Place Within(Place requested) const;
     bool IsNarrow() const { return upper - lower <= range.step + Place(1); }
 
     const Range range;

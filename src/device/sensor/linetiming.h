@@ -35,10 +35,10 @@ bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above the usual ra
 
 // Keeps a value as a share of the greatest possible one, so that it follows its range. A share that still
 // leads to the value stays: else the roundings of many changes would add up.
-inline void KeepShare(double &share, double wish, const Range &range, const auto &rounded)
+inline void KeepShare(double &share, double requested, const Range &range, const auto &rounded)
 {
-    if (rounded(share * range.max) == rounded(wish)) return;
-    share = wish > 0 ? std::clamp(wish, range.min, range.max) / range.max : 1;
+    if (rounded(share * range.max) == rounded(requested)) return;
+    share = requested > 0 ? std::clamp(requested, range.min, range.max) / range.max : 1;
 }
 
 } // namespace sensor

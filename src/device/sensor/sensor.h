@@ -130,9 +130,9 @@ public:
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     virtual Reductions SupportedReductions() const { return {}; }
     // The binning that an application gets for the one that it asks for.
-    virtual ModeWord BinningFor(ModeWord wish) const
+    virtual ModeWord BinningFor(ModeWord requested) const
     {
-        return wish.bits && model.binsBothWays ? ModeWord::Of(2, 2) : wish;
+        return requested.bits && model.binsBothWays ? ModeWord::Of(2, 2) : requested;
     }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // nothing: it has no scaler
     virtual uint32_t Mirrors() const { return 0; }        // VX_MIRROR_... that the chip does itself

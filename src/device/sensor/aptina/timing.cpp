@@ -162,10 +162,11 @@ void AptinaSensor::Settle()
 void AptinaSensor::SettleLongExposure()
 {
     const Range range = Exposures();
-    const double wish = state.exposure > 0 ? std::clamp(state.exposure, range.min, range.max) : range.max;
+    const double requested =
+        state.exposure > 0 ? std::clamp(state.exposure, range.min, range.max) : range.max;
     const double perMs = 1000.0 * state.clock.mhz;
     state.blank = limits->leastBlank;
-    state.line = static_cast<int>(std::sqrt(wish * perMs));
+    state.line = static_cast<int>(std::sqrt(requested * perMs));
     state.shutter = state.line + 2;
     state.exposure = double(state.line) * state.shutter / perMs;
     state.frameRate = 1 / LongFrameTime();

@@ -75,17 +75,19 @@ struct Shutter {
 
 Shutter ShutterOf(const Frame &frame)
 {
-    const int64_t line = frame.Line(), lines = LinesFrom(frame, 0), wish = frame.exposure;
-    const auto exact = [&](int64_t following) { return wish - (following + 1) * line - ToGate(frame.ccd); };
+    const int64_t line = frame.Line(), lines = LinesFrom(frame, 0), requested = frame.exposure;
+    const auto exact = [&](int64_t following) {
+        return requested - (following + 1) * line - ToGate(frame.ccd);
+    };
     if (frame.longExposure) {
-        const int64_t following = (wish - frame.ShortestExposure()) / line;
+        const int64_t following = (requested - frame.ShortestExposure()) / line;
         return {lines, following, exact(following)};
     }
     // The pulse can only leave its usual place in the line behind the picture, where it disturbs no pixel.
     const int64_t all = lines + frame.extraLines, behind = LinesFrom(frame, below) + frame.extraLines;
     const int64_t at =
-        std::min(firstShutterLine + (frame.LongestExposure() - wish + (line - 1) / 2) / line, all);
-    return {at, all - at, wish <= (behind + 1) * line + ToGate(frame.ccd) ? exact(all - at) : 0};
+        std::min(firstShutterLine + (frame.LongestExposure() - requested + (line - 1) / 2) / line, all);
+    return {at, all - at, requested <= (behind + 1) * line + ToGate(frame.ccd) ? exact(all - at) : 0};
 }
 
 // ---- Registers

@@ -139,8 +139,8 @@ std::optional<Range> E2vSensor::FineExposures() const
 int E2vSensor::StepsFor(double exposure) const
 {
     const Range range = Exposures();
-    const double wish = exposure > 0 ? std::clamp(exposure, range.min, range.max) : range.max;
-    const double steps = wish / range.step * StepsOfLine();
+    const double requested = exposure > 0 ? std::clamp(exposure, range.min, range.max) : range.max;
+    const double steps = requested / range.step * StepsOfLine();
     // Parameter files hold only six digits of a time.
     return static_cast<int>(steps + std::min(steps * 5e-6, 0.5));
 }

@@ -241,9 +241,9 @@ bool ImxSensor::BoardBinsBothWays() const
     return (IsColor() || row.monoBinsBothWays) && board.Facts().IsUsb3() && !board.Facts().Kind().smallLogic;
 }
 
-ModeWord ImxSensor::BinningFor(ModeWord wish) const
+ModeWord ImxSensor::BinningFor(ModeWord requested) const
 {
-    return BoardBinsBothWays() && (wish.bits & VX_VERTICAL_2) ? ModeWord::Of(2, 2) : wish;
+    return BoardBinsBothWays() && (requested.bits & VX_VERTICAL_2) ? ModeWord::Of(2, 2) : requested;
 }
 
 // Where the board joins pixels of one colour, the conversion mirrors: the board needs the colours in the

@@ -40,7 +40,7 @@ public:
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;
     Rect Align(const Rect &area) const override;
-    ModeWord BinningFor(ModeWord wish) const override;
+    ModeWord BinningFor(ModeWord requested) const override;
     uint32_t Mirrors() const override;
     AreaRules RulesOfAreas() const override;
     std::vector<ImageFormat> Formats() const override;

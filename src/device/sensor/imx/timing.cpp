@@ -189,8 +189,8 @@ Range ImxSensor::FrameTimes() const
     if (Is(Prop::LongExposure)) {
         int lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
         if (state[Prop::LongExposureRate] > 0) {
-            const double wish = 1 / state[Prop::LongExposureRate] / line;
-            lines = std::max(lines, WholeLines(wish));
+            const double requested = 1 / state[Prop::LongExposureRate] / line;
+            lines = std::max(lines, WholeLines(requested));
         }
         return fixed(lines);
     }

@@ -374,11 +374,11 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
     WriteMode(camera, binningNames, share.binning);
     WriteMode(camera, subsamplingNames, share.subsampling);
 
-    const Size wished = share.Factors();
+    const Size requested = share.Factors();
     state.binning = ReadMode(camera, binningNames);
     state.subsampling = ReadMode(camera, subsamplingNames);
     areas = TalvoAreas(camera);
-    if (areas.factors != wished) Rescale(state, wished, areas.factors);
+    if (areas.factors != requested) Rescale(state, requested, areas.factors);
     Resolve(Frames::Stop);
 }
 
