@@ -10,15 +10,15 @@ void Announcer::Follow(Frames frames, bool anew)
 {
     if (anew) told = {.test = told.test, .abilities = told.abilities};
     const bool moved = frames != Frames::KeepRunning || told.picture != picture || !told.origin;
-    Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
+    SendIfChanged(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     if (moved) FollowOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);
-    Tell(told.mirror, chip.MirroredByConversion(), [this](uint32_t rest) { owner.SetMirror(rest); });
+    SendIfChanged(told.mirror, chip.MirroredByConversion(), [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip.Has(Prop::ShutterMode))
-        Tell(told.globalShutter, chip.IsShutterGlobal(),
-             [this](bool on) { owner.SetFlashForGlobalShutter(on); });
+        SendIfChanged(told.globalShutter, chip.IsShutterGlobal(),
+                      [this](bool on) { owner.SetFlashForGlobalShutter(on); });
     if (chip.Has(Prop::GlobalShutter))
-        Tell(told.globalShutter, chip.Is(Prop::GlobalShutter), [this](bool on) {
+        SendIfChanged(told.globalShutter, chip.Is(Prop::GlobalShutter), [this](bool on) {
             owner.SetGlobalShutterFlag(on);
             if (!chip.TakesTriggerDelay()) owner.EndTriggerDelay();
         });
@@ -39,7 +39,7 @@ void Announcer::FollowOrigin(bool moves)
     Origin origin = GetOrigin();
     // While frames go on, the board only knows the place at which the area lay when capture began.
     if (moves) origin.boardRepairs = 0;
-    Tell(told.origin, origin, [this](const Origin &next) { owner.SetOrigin(next); });
+    SendIfChanged(told.origin, origin, [this](const Origin &next) { owner.SetOrigin(next); });
 }
 
 size_t Announcer::BoardRepairs() const
@@ -100,21 +100,23 @@ Origin Announcer::GetOrigin() const
 void Announcer::FollowBoard(bool anew)
 {
     CDriver &driver = owner.Driver();
-    Tell(told.clockMHz, wanted.clockMHz,
-         [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
+    SendIfChanged(told.clockMHz, wanted.clockMHz,
+                  [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
     const auto factor = [this](int gain) { return chip.ColorGainByBoard(gain).value_or(1); };
     // Once the chip has taken the gains over, the board has to be told that its own are 1.
     if (chip.IsColor() && (chip.ColorGainByBoard(0) || told.colorGains))
-        Tell(told.colorGains,
-             {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
-             [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
+        SendIfChanged(
+            told.colorGains,
+            {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
+            [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
     // Cameras that measure brightness and colours themselves count the area for it from the frame's corner.
     const auto tellArea = [&](Measuring kind, uint32_t ability) {
-        Tell(told.measuring[static_cast<size_t>(kind)], chip.MeasuredInFrame(kind), [&](const Rect &area) {
-            if (owner.Facts().Has(ability))
-                driver.WriteAbility(ability, std::array{1, area.left, area.right, area.top, area.bottom});
-        });
+        SendIfChanged(
+            told.measuring[static_cast<size_t>(kind)], chip.MeasuredInFrame(kind), [&](const Rect &area) {
+                if (owner.Facts().Has(ability))
+                    driver.WriteAbility(ability, std::array{1, area.left, area.right, area.top, area.bottom});
+            });
     };
     tellArea(Measuring::Brightness, ability::brightnessArea);
     tellArea(Measuring::WhiteBalance, ability::balanceArea);
@@ -122,7 +124,7 @@ void Announcer::FollowBoard(bool anew)
     const TestImage test =
         wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();
     if (anew && owner.TestImages()) told.test.reset(); // the last application may have left a test image on
-    Tell(told.test, test, [this](const TestImage &next) {
+    SendIfChanged(told.test, test, [this](const TestImage &next) {
         const bool ofSensor = next.image & chip.Kind().testImages;
         owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);
     });

@@ -11,14 +11,14 @@
 
 namespace sensor {
 
-// Calls `tell` with a value that differs from the last one that was told. After a failure nobody knows what
-// has arrived, so the value is told again next time.
-template <class Value> void Tell(std::optional<Value> &told, const Value &value, const auto &tell)
+// Calls `send` with a value that differs from the last one that was sent. After a failure nobody knows what
+// has arrived, so the value is sent again next time.
+template <class Value> void SendIfChanged(std::optional<Value> &sent, const Value &value, const auto &send)
 {
-    if (told == value) return;
-    told.reset();
-    tell(value);
-    told = value;
+    if (sent == value) return;
+    sent.reset();
+    send(value);
+    sent = value;
 }
 
 // What the sensor layer adds to each change.

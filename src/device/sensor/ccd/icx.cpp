@@ -235,21 +235,23 @@ private:
     {
         const Frame frame = PresentFrame();
         if (frames != Frames::KeepRunning) {
-            Tell(sent.clock, state.clockMHz, [this](uint32_t mhz) { WriteClock(mhz); });
-            Tell(sent.image, OwnTestImage().image, [this](uint32_t image) { WriteOperation(image); });
+            SendIfChanged(sent.clock, state.clockMHz, [this](uint32_t mhz) { WriteClock(mhz); });
+            SendIfChanged(sent.image, OwnTestImage().image,
+                          [this](uint32_t image) { WriteOperation(image); });
             frame.Put(chip);
         }
         const Shutter shutter = ShutterIn(frame);
         frame.PutSecondPulse(chip, shutter, state.triggered);
         chip.Flush();
-        Tell(sent.timing, frame.Record(shutter), [this](const TimingRecord &next) { chip.Send(next); });
+        SendIfChanged(sent.timing, frame.Record(shutter),
+                      [this](const TimingRecord &next) { chip.Send(next); });
         WriteGains();
     }
 
     void Start() override
     {
         chip.Sync(chip.resume);
-        Tell(sent.awaitedClock, state.clockMHz, [this](uint32_t) {
+        SendIfChanged(sent.awaitedClock, state.clockMHz, [this](uint32_t) {
             const auto time = static_cast<uint16_t>(FrameMs());
             board.Driver().SendTimedCommand(time / 2, time, 2u * time);
         });
@@ -284,7 +286,7 @@ private:
                          {ColorCode(blue), ColorCode(green), ColorCode(green), ColorCode(red)}};
         if (!IsColor()) gains.colors.fill(Is(Prop::GainBoost) ? boostCode : 0);
         if (!IsColor() && sent.gains && sent.gains->colors != gains.colors) oslib::Sleep(FrameMs() + 10);
-        Tell(sent.gains, gains, [this](const GainRecord &next) {
+        SendIfChanged(sent.gains, gains, [this](const GainRecord &next) {
             chip.Send(next);
             if (row.repeatsGain) chip.Send(reg::masterGain);
         });

@@ -37,7 +37,7 @@ void CmosisSensor::WriteGains()
     const auto factor = [this, all = MasterFactor(state.gains.master)](int gain) {
         return IsColor() ? all * ColorFactor(gain) : all;
     };
-    Tell(boardGains, state.gains, [&](const Gains &next) {
+    SendIfChanged(boardGains, state.gains, [&](const Gains &next) {
         board.SetColorGains(factor(next.red), factor(next.green), factor(next.blue));
     });
 }

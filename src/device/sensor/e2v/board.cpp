@@ -21,8 +21,9 @@ constexpr uint32_t memoryArea = memoryMap.e2vBlackLevels.area, markPlace = memor
 void E2vSensor::WriteBoard()
 {
     if (Has(Prop::RepeatedStart))
-        Tell(sent.repeatedStart, static_cast<uint8_t>(state[Prop::RepeatedStart]),
-             [this](uint8_t value) { board.Driver().Send(Packet(Packet::RepeatStart).Put(4, value), 6); });
+        SendIfChanged(
+            sent.repeatedStart, static_cast<uint8_t>(state[Prop::RepeatedStart]),
+            [this](uint8_t value) { board.Driver().Send(Packet(Packet::RepeatStart).Put(4, value), 6); });
     if (Has(Prop::WindowMode) && board.Facts().Has(ability::exposureWindows)) WriteWindows();
     if (IsTwin()) WriteTwins();
 }
@@ -55,8 +56,8 @@ void E2vSensor::WriteWindows()
                 table.windows[table.count++] = table.TicksOf(window);
         if (!table.count) return;
     }
-    Tell(sent.windows, table,
-         [this](const auto &next) { board.Driver().WriteAbility(ability::exposureWindows, next); });
+    SendIfChanged(sent.windows, table,
+                  [this](const auto &next) { board.Driver().WriteAbility(ability::exposureWindows, next); });
 }
 
 // ---- Two sensors
@@ -64,8 +65,8 @@ void E2vSensor::WriteWindows()
 void E2vSensor::WriteTwins()
 {
     CDriver &driver = board.Driver();
-    const auto ask = [&](Request request, std::optional<uint32_t> &told, uint32_t wanted) {
-        Tell(told, wanted, [&](uint32_t value) {
+    const auto ask = [&](Request request, std::optional<uint32_t> &last, uint32_t wanted) {
+        SendIfChanged(last, wanted, [&](uint32_t value) {
             devicedriver::TwinWord word{value};
             driver.Control(request, word);
         });
@@ -74,7 +75,7 @@ void E2vSensor::WriteTwins()
         return row->blackOffsets(*this, std::min(state.blackLevel + twinLevels[twin], 255));
     };
     ask(Request::TwinOutput, sent.twinOutput, state.twinOutput);
-    Tell(sent.twinOffsets, {offsetsOf(0), offsetsOf(1)}, [&](const auto &offsets) {
+    SendIfChanged(sent.twinOffsets, {offsetsOf(0), offsetsOf(1)}, [&](const auto &offsets) {
         for (uint32_t twin = 1; const uint32_t value : offsets) {
             ask(Request::SelectTwin, sent.selectedTwin, twin++);
             wiring.Write(driver, blackOffsets, value);

@@ -190,13 +190,13 @@ void E2vSensor::Write(Frames frames)
 {
     if (frames >= Frames::Stop) {
         // The chip can only go over to a partial readout, and back, from standby.
-        Tell(sent.partial, bool(state.partial), [this](bool) {
+        SendIfChanged(sent.partial, bool(state.partial), [this](bool) {
             chip.SetBits(control, standby, true);
             AwaitStatus(busy, 0);
         });
         const bool newClock = sent.clock != state.clockMHz;
-        Tell(sent.clock, state.clockMHz,
-             [this](uint32_t mhz) { board.Driver().SetPixelClock(static_cast<uint16_t>(mhz)); });
+        SendIfChanged(sent.clock, state.clockMHz,
+                      [this](uint32_t mhz) { board.Driver().SetPixelClock(static_cast<uint16_t>(mhz)); });
         WriteModes();
         WritePartialReadout(board, state.partial, share.area.Height());
         if (newClock) AwaitReady(500);

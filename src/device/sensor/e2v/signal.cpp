@@ -93,7 +93,7 @@ void E2vSensor::DescribeSignal(RegisterBatch &batch) const
 void E2vSensor::WriteTestImage()
 {
     constexpr uint32_t automatic = 1 << findsBlackLevel;
-    Tell(sent.testImage, OwnTestImage().image, [this](uint32_t image) {
+    SendIfChanged(sent.testImage, OwnTestImage().image, [this](uint32_t image) {
         if (row->restartsBlackLevel && image != VX_TEST_IMAGE_WHITE) {
             const uint32_t mode = chip.Read(readoutMode);
             const Register pulse[] = {{readoutMode, mode ^ automatic}, {readoutMode, mode}};

@@ -77,7 +77,7 @@ void NationalSensor::PowerUp()
 bool NationalSensor::FollowClock()
 {
     const bool another = boardClock != state.clockMHz;
-    Tell(boardClock, state.clockMHz, [this](uint32_t) { SwitchClock(); });
+    SendIfChanged(boardClock, state.clockMHz, [this](uint32_t) { SwitchClock(); });
     return another;
 }
 

@@ -114,8 +114,8 @@ PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const
 
 void PythonSensor::CropLines(const LineCrop &crop)
 {
-    Tell(cropped, crop,
-         [this](const LineCrop &next) { board.Crop(ability::lineCrop, next.first, next.count); });
+    SendIfChanged(cropped, crop,
+                  [this](const LineCrop &next) { board.Crop(ability::lineCrop, next.first, next.count); });
 }
 
 } // namespace sensor

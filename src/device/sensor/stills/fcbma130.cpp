@@ -198,7 +198,8 @@ private:
 
     void FollowFlash()
     {
-        Tell(flashes, board.GetFlash().function != VX_FLASH_OFF, [this](bool on) { link.Write(0x0D0B, on); });
+        SendIfChanged(flashes, board.GetFlash().function != VX_FLASH_OFF,
+                      [this](bool on) { link.Write(0x0D0B, on); });
     }
 
     void Write(Frames frames) override
