@@ -199,7 +199,7 @@ struct ModuleBoard : Camera {
     using Camera::Camera;
     uint32_t Converter() const override { return converter; }
     void Post(uint32_t, std::function<void()> task) override { tasks.push_back(std::move(task)); }
-    void TellFocusEnded() override { ended++; }
+    void OnFocusEnded() override { ended++; }
 
     uint32_t converter = VX_CONVERTER_JPEG;
     std::deque<std::function<void()>> tasks;

@@ -41,7 +41,7 @@ struct PatientCamera final : Camera {
     using Camera::Camera;
     FlashSetting GetFlash() const override { return flash; }
     void SetLeastTimeout(uint32_t ms) override { leastTimeout = ms; }
-    void TellFocusEnded() override { searchesEnded++; }
+    void OnFocusEnded() override { searchesEnded++; }
     void Post(uint32_t, std::function<void()> task) override { next = std::move(task); }
     bool RunTask() { return next && (std::exchange(next, {})(), true); }
 

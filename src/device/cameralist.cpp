@@ -204,9 +204,9 @@ bool CCameraList::Follow(const Connection &connection, std::vector<Camera> &know
     auto now = connection.Read();
     if (!now) return false;
     for (const Camera &camera : known)
-        if (!Contains(*now, camera)) Tell(technology, false, camera.deviceIndex);
+        if (!Contains(*now, camera)) RaiseEvents(technology, false, camera.deviceIndex);
     for (const Camera &camera : *now)
-        if (!Contains(known, camera)) Tell(technology, true, camera.deviceIndex);
+        if (!Contains(known, camera)) RaiseEvents(technology, true, camera.deviceIndex);
     known = std::move(*now);
     bool done = true;
     for (const auto &watcher : Watchers()) {
@@ -217,7 +217,7 @@ bool CCameraList::Follow(const Connection &connection, std::vector<Camera> &know
     return done;
 }
 
-void CCameraList::Tell(const Technology &technology, bool came, uint32_t deviceId)
+void CCameraList::RaiseEvents(const Technology &technology, bool came, uint32_t deviceId)
 {
     const uint32_t change = came ? 0 : went;
     for (const uint32_t first : {technology.firstEvent, uint32_t(VX_EVENT_ANY_PLUGGED_IN)}) {

@@ -84,7 +84,7 @@ private:
     std::vector<std::shared_ptr<CameraWatcher>> Watchers();
     void WatchLoop(Connection &connection, std::vector<Camera> known);
     bool Follow(const Connection &connection, std::vector<Camera> &known);
-    void Tell(const devicedriver::Technology &technology, bool came, uint32_t deviceId);
+    void RaiseEvents(const devicedriver::Technology &technology, bool came, uint32_t deviceId);
 
     std::vector<Connection> connections;
     std::mutex mutex; // guards the start of the threads, the watchers and the windows

@@ -142,7 +142,7 @@ void CDevice::Close()
     CCameraList::Instance().Leave(*this);
     CLibrary::Instance().Remove(handle);
     // Who hears of it, or waited for something, may open the camera again at once.
-    Tell(VX_MESSAGE_CLOSED);
+    RaiseMessage(VX_MESSAGE_CLOSED);
     events.userEvents.Clear();
     CodeOf([this] { capture.queue.Close(); });
 }
@@ -295,7 +295,7 @@ void CDevice::Lose()
     const CameraApiLock lock(handle);
     if (lost || !Owns(lock)) return;
     lost = true;
-    Tell(VX_MESSAGE_UNPLUGGED);
+    RaiseMessage(VX_MESSAGE_UNPLUGGED);
     if (autoExit) Close();
 }
 
@@ -315,7 +315,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
         lost = false;
         if (!capture.IsLiveRunning()) capture.StopCapture(); // which lets a trigger in that waited for it
     }
-    Tell(VX_MESSAGE_RECONNECTED);
+    RaiseMessage(VX_MESSAGE_RECONNECTED);
 }
 
 void CDevice::SetUpAt(const CCameraList::Camera &place)
@@ -384,7 +384,7 @@ void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {
     if (event == CaptureEvent::StatusChanged && CodeOf([this] { ReadStatus(); }) == error::none)
         tasks.Post([this] { FollowStatus(); });
-    Tell(static_cast<uint32_t>(event), detail);
+    RaiseMessage(static_cast<uint32_t>(event), detail);
 }
 
 void CDevice::OnPicture(const Image &picture, uint32_t flags,

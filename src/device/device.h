@@ -53,7 +53,7 @@ public:
     // VX_MESSAGE_NOTICE and its event come only while the driver is told to send notices. Any thread.
     void SwitchNotice(bool on);
     // Raises a VX_MESSAGE_... and its event.
-    void Tell(uint32_t message, uint32_t detail = 0) { events.Raise(message, handle, detail); }
+    void RaiseMessage(uint32_t message, uint32_t detail = 0) { events.Raise(message, handle, detail); }
 
     // All that an application can set (settings.cpp). Image memories, events and callbacks are no settings.
     struct Settings {
@@ -196,8 +196,8 @@ public: // the parts
     HotPixels hotPixels{driver};
     renderer::CEngine engine;
     Colors colors{*this};
-    CDisplay display{[this] { Tell(VX_MESSAGE_OVERLAY_LOST); }};
-    autocontrol::AutoControl automatics{[this](uint32_t message) { Tell(message); },
+    CDisplay display{[this] { RaiseMessage(VX_MESSAGE_OVERLAY_LOST); }};
+    autocontrol::AutoControl automatics{[this](uint32_t message) { RaiseMessage(message); },
                                         [this] { return capture.MostFramesOnTheirWay(); }};
     CCaptureEngine capture{driver, images, engine, *this, &hotPixels};
     sequencer::Sequencer sequencer{driver, MakeSequencerOwner()};

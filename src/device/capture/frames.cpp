@@ -153,7 +153,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     if (!last && backlogLimit && pool.CompletedCount() > backlogLimit) {
         Arrive(record.request);
         CodeOf([&] { pool.GiveBack(completion); });
-        Tell(CaptureEvent::BacklogLimit);
+        RaiseEvent(CaptureEvent::BacklogLimit);
         return;
     }
     Outcome outcome;
@@ -205,8 +205,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     CodeOf([this] { control.ApplyPendingTimeouts(); });
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(VX_LOST_TRANSFER, information.missedFrames);
-    if (control.TriggerCode()) Tell(CaptureEvent::Triggered);
-    Tell(CaptureEvent::FrameArrived);
+    if (control.TriggerCode()) RaiseEvent(CaptureEvent::Triggered);
+    RaiseEvent(CaptureEvent::FrameArrived);
     return Convert(slot, information);
 }
 
@@ -333,7 +333,7 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
 void FrameThread::Announce(const Outcome &outcome)
 {
     if (outcome.image) queue.Push(outcome.image);
-    if (outcome.code == error::none) Tell(CaptureEvent::Frame);
+    if (outcome.code == error::none) RaiseEvent(CaptureEvent::Frame);
     if (outcome.code != error::none || outcome.errorClass) {
         if (reportsErrors)
             OnFrameLost(outcome.errorClass, 0, true);
@@ -348,11 +348,11 @@ void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail, bool here)
 {
     RecordCaptureError(errorClass, detail);
     if (errorClass != VX_LOST_CHECKSUM && !delivery.lent) queue.Push(0);
-    if (here) Tell(CaptureEvent::CaptureError, errorClass);
-    Tell(CaptureEvent::FrameError);
+    if (here) RaiseEvent(CaptureEvent::CaptureError, errorClass);
+    RaiseEvent(CaptureEvent::FrameError);
 }
 
-void FrameThread::Tell(CaptureEvent event, uint32_t detail)
+void FrameThread::RaiseEvent(CaptureEvent event, uint32_t detail)
 {
     if (!delivery.lent) events.OnCapture(event, detail);
 }

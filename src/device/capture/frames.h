@@ -153,7 +153,7 @@ private:
     void Arrive(uint32_t request, uint32_t frames = 1);
     void EndSteal(KEM_RETURN_CODE code);
     void Announce(const Outcome &outcome);
-    void Tell(CaptureEvent event, uint32_t detail = 0);
+    void RaiseEvent(CaptureEvent event, uint32_t detail = 0);
     void OnFrameLost(uint32_t errorClass, uint32_t detail, bool here = false); // here: in the library itself
     void RecordCaptureError(uint32_t errorClass, uint32_t detail);
     void Publish(uint32_t request, KEM_RETURN_CODE code);

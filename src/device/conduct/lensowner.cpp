@@ -18,7 +18,7 @@ public:
     {
         camera.tasks.Post(std::move(task), oslib::Clock::now() + delay);
     }
-    void TellSearchEnded() override { camera.Tell(VX_MESSAGE_FOCUS_ENDED); }
+    void OnSearchEnded() override { camera.RaiseMessage(VX_MESSAGE_FOCUS_ENDED); }
 
 private:
     CDevice &camera;

@@ -47,5 +47,5 @@ void CDevice::FollowHost()
         // The display or the memory may refuse the size. Frames then fail until the host chooses another.
         if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
     }
-    Tell(VX_MESSAGE_FORMAT_CHANGED);
+    RaiseMessage(VX_MESSAGE_FORMAT_CHANGED);
 }

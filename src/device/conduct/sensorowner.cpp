@@ -83,7 +83,7 @@ public:
     {
         camera.sharpnessProbe.Order(part, std::chrono::milliseconds(wait), std::move(take));
     }
-    void TellFocusEnded() override { camera.Tell(VX_MESSAGE_FOCUS_ENDED); }
+    void OnFocusEnded() override { camera.RaiseMessage(VX_MESSAGE_FOCUS_ENDED); }
     void Post(uint32_t wait, std::function<void()> task) override
     {
         camera.tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));

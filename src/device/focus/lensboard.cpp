@@ -121,7 +121,7 @@ void LensBoard::End(State last)
     moves++;
     if (!single) return;
     state = last;
-    camera->TellSearchEnded();
+    camera->OnSearchEnded();
 }
 
 void LensBoard::FollowImageArea(const Rect &area, bool moves)

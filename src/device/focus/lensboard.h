@@ -23,7 +23,7 @@ public:
     virtual void BetweenFrames(const std::function<void()> &action) = 0;
     // Runs the task after the delay, under the handle's lock.
     virtual void Post(std::function<void()> task, milliseconds delay) = 0;
-    virtual void TellSearchEnded() = 0;
+    virtual void OnSearchEnded() = 0;
 };
 
 class LensBoard {

@@ -106,7 +106,7 @@ public:
     virtual void AskSharpness(const Rect & /*part*/, uint32_t /*wait*/, std::function<void(int32_t)> /*take*/)
     {
     }
-    virtual void TellFocusEnded() {}
+    virtual void OnFocusEnded() {}
     // A short task that runs after the wait (ms), under the handle's lock; never once the camera is closed.
     virtual void Post(uint32_t /*wait*/, std::function<void()> /*task*/) {}
 

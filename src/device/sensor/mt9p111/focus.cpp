@@ -130,7 +130,7 @@ void Mt9p111::DropSearch(uint32_t last)
 {
     if (!std::exchange(search, {})) return;
     focusState = last;
-    board.TellFocusEnded();
+    board.OnFocusEnded();
 }
 
 } // namespace sensor::mt9p111

@@ -104,7 +104,7 @@ int Ov5640::EndSearch()
 void Ov5640::DropSearch(State last)
 {
     focusState = last;
-    if (!std::exchange(run, {})->continuous) board.TellFocusEnded();
+    if (!std::exchange(run, {})->continuous) board.OnFocusEnded();
 }
 
 } // namespace sensor::ov5640

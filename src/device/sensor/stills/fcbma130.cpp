@@ -338,7 +338,7 @@ private:
                                                : VX_FOCUS_GIVEN_UP;
             });
             if (code != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);
-            if (!search) board.TellFocusEnded();
+            if (!search) board.OnFocusEnded();
         });
     }
 
@@ -347,7 +347,7 @@ private:
         if (!std::exchange(search, {})) return;
         focusState = end;
         focus.reset();
-        board.TellFocusEnded();
+        board.OnFocusEnded();
     }
 
     int EndSearch() override
