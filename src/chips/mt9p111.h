@@ -52,7 +52,7 @@ enum : uint16_t {
     nextLineClocks = 0xC86A,
     outputSize = 0xC8AA, // width, then height
     zoomLimit = 0xC8B4,  // percent
-    toldShutter = 0xC8D6,
+    reportedShutter = 0xC8D6,
     analogGain = 0xC8DA,
     digitalGain = 0xC8E4, // 128: as it is
     zoom = 0xDC18,        // percent

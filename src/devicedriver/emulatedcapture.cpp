@@ -92,16 +92,16 @@ Status EmulatedCapture::Start(CaptureRequest &request, bool resumed)
 }
 
 // False: there is no thread to be had, and nothing has begun.
-bool EmulatedCapture::Launch(bool tells)
+bool EmulatedCapture::Launch(bool reports)
 {
     stopping = false;
     const auto run = [=, this] {
-        if (tells)
+        if (reports)
             Insist([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); });
-        Ending ending = Ending::Untold;
+        Ending ending = Ending::Unreported;
         if (CodeOf([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
         End();
-        Tell(ending);
+        ReportEnding(ending);
     };
     running = true;
     if (CodeOf([&] { thread = oslib::StartThread(run); }) == error::none) return true;
@@ -111,9 +111,9 @@ bool EmulatedCapture::Launch(bool tells)
 }
 
 // A camera that went has not stopped: its live capture goes on when it is back.
-void EmulatedCapture::Tell(Ending ending)
+void EmulatedCapture::ReportEnding(Ending ending)
 {
-    if (ending == Ending::Untold) return;
+    if (ending == Ending::Unreported) return;
     if (ending == Ending::Broken) {
         if (HasGone()) return queue.completed->Set();
         Insist([this] { FinishWithoutSlot(framestatus::brokenOff); });
@@ -142,7 +142,7 @@ bool EmulatedCapture::Halt()
 EmulatedCapture::Pause::~Pause()
 {
     if (ran && (capture.Begin(true) != status::success || !capture.Launch(false)))
-        capture.Tell(Ending::Broken);
+        capture.ReportEnding(Ending::Broken);
 }
 
 // ---- Frames

@@ -41,9 +41,9 @@ public:
 
 protected:
     enum class Ending {
-        Untold,   // it was asked for, or the camera went: nobody needs to be told
-        Complete, // a single frame has come
-        Broken,   // by a failure
+        Unreported, // it was asked for, or the camera went: nobody needs to be told
+        Complete,   // a single frame has come
+        Broken,     // by a failure
     };
 
     explicit EmulatedCapture(FrameQueue &queue) : queue(queue) {}
@@ -80,9 +80,9 @@ protected:
 private:
     Status Adopt(const CaptureConfiguration &next, Request request);
     Status Start(CaptureRequest &request, bool resumed);
-    bool Launch(bool tells);
+    bool Launch(bool reports);
     bool Halt(); // false: nothing ran, or it has just ended of itself
-    void Tell(Ending ending);
+    void ReportEnding(Ending ending);
     uint32_t Answered(uint32_t status);
 
     std::thread thread;

@@ -31,7 +31,7 @@ std::vector<Quantity> EachOf(uint32_t quantities)
 
 void Sequencer::Reset()
 {
-    Tell(Command::reset, 1);
+    SendCommand(Command::reset, 1);
     state = {};
     FollowFrameTime();
 }
@@ -93,7 +93,7 @@ void Sequencer::FollowAtEnd(const std::function<void()> &change)
 void Sequencer::SelectSet(uint32_t index)
 {
     Require(index < setCount);
-    Tell(Command::selectSet, index);
+    SendCommand(Command::selectSet, index);
     state.selected = index;
 }
 
@@ -141,7 +141,7 @@ void Sequencer::StoreSet()
 void Sequencer::SetStartSet(uint32_t index)
 {
     CheckConfiguring();
-    Tell(Command::startSet, index);
+    SendCommand(Command::startSet, index);
     state.start = index;
 }
 
@@ -239,9 +239,9 @@ uint32_t Sequencer::Capabilities() const
 }
 
 uint32_t Sequencer::FirmwareStatus() const { return Ask(Command::status); }
-void Sequencer::SendSetCommand() const { Tell(Command::ofSet); }
+void Sequencer::SendSetCommand() const { SendCommand(Command::ofSet); }
 
-void Sequencer::Tell(uint32_t command, uint32_t value) const
+void Sequencer::SendCommand(uint32_t command, uint32_t value) const
 {
     driver.WriteAbility(Command::ability, Command{command, value}, AbilityHeader::pass);
 }
@@ -258,21 +258,21 @@ uint32_t Sequencer::Ask(uint32_t command) const
 
 void Sequencer::SendMode(Mode mode, bool on) const
 {
-    Tell(mode == Mode::Running ? Command::run : Command::configure, on);
+    SendCommand(mode == Mode::Running ? Command::run : Command::configure, on);
 }
 
 void Sequencer::SendQuantity(Quantity quantity, bool on) const
 {
-    Tell(Command::selectQuantity, quantity);
-    Tell(Command::enableQuantity, on);
+    SendCommand(Command::selectQuantity, quantity);
+    SendCommand(Command::enableQuantity, on);
 }
 
 void Sequencer::SendPath(uint32_t index, const Path &path) const
 {
-    Tell(Command::selectPath, index);
-    Tell(Command::pathSource, path.source);
-    Tell(Command::pathActivation, path.activation);
-    Tell(Command::pathNext, path.next);
+    SendCommand(Command::selectPath, index);
+    SendCommand(Command::pathSource, path.source);
+    SendCommand(Command::pathActivation, path.activation);
+    SendCommand(Command::pathNext, path.next);
 }
 
 void Sequencer::SendContent(const Content &content) const
@@ -285,7 +285,7 @@ void Sequencer::SendContent(const Content &content) const
                         std::as_bytes(std::span(items)));
         driver.Control(Request::RegisterMessage, message.All());
     };
-    Tell(Command::storeSet);
+    SendCommand(Command::storeSet);
     send(content.bus, content.accesses);
     send({Header::quantityBytes, 0, 0, 0, 0, 0, 0, 0}, content.quantities);
     send({Header::flashBytes, 0, 0, 0, 0, 0, 0, 0}, content.flash);
@@ -293,18 +293,18 @@ void Sequencer::SendContent(const Content &content) const
 
 void Sequencer::SendAll(const State &all) const
 {
-    Tell(Command::reset, 1);
+    SendCommand(Command::reset, 1);
     SendMode(Mode::Configuring, true);
     for (const Quantity quantity : EachOf(all.enabled)) SendQuantity(quantity, true);
     for (uint32_t index = 0; index < setCount; index++) {
         const Set &set = all.sets[index];
         if (!set.stored && set.paths == Paths()) continue;
-        Tell(Command::selectSet, index);
+        SendCommand(Command::selectSet, index);
         for (uint32_t path = 0; path < pathCount; path++) SendPath(path, set.paths[path]);
         if (set.stored) SendContent(set.content);
     }
-    Tell(Command::selectSet, all.selected);
-    Tell(Command::startSet, all.start);
+    SendCommand(Command::selectSet, all.selected);
+    SendCommand(Command::startSet, all.start);
     if (all.mode != Mode::Configuring) SendMode(Mode::Configuring, false);
     if (all.mode == Mode::Running) SendMode(Mode::Running, true);
 }

@@ -123,7 +123,7 @@ private:
     void CheckConfiguring() const { Require(Is(Mode::Configuring), error::notSupported); }
     void FollowFrameTime();
 
-    void Tell(uint32_t command, uint32_t value = 0) const;
+    void SendCommand(uint32_t command, uint32_t value = 0) const;
     uint32_t Ask(uint32_t command) const;
     void SendMode(Mode mode, bool on) const;
     void SendQuantity(Quantity quantity, bool on) const;

@@ -17,7 +17,7 @@ Status Capture::Begin(bool resumed)
 Capture::Ending Capture::Run()
 {
     Receive();
-    return IsAnswered() ? Ending::Complete : Ending::Untold;
+    return IsAnswered() ? Ending::Complete : Ending::Unreported;
 }
 
 void Capture::Receive()

@@ -435,10 +435,10 @@ uint32_t Camera::Abilities() const
 Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
 {
     if (ability <= HotPixelChunk::ability && Abilities() & HotPixelChunk::ability)
-        return TellCorrection(ability, payload, operation);
+        return WriteCorrection(ability, payload, operation);
     if (ability & Abilities() & sets) {
         std::lock_guard lock(mutex);
-        return sequencer.Tell(payload);
+        return sequencer.Execute(payload);
     }
     const auto row = std::ranges::find(recordSizes, ability, [](const auto &row) { return row.ability; });
     if (row == std::end(recordSizes) || !(ability & Abilities())) return status::requestNotSupported;
@@ -455,7 +455,7 @@ Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload
             return status::invalidParameter;
         lens.MoveTo(std::min(order.place, lastLensPlace));
     } else if (ability == NoiseCommand::ability) {
-        if (!noise.Tell(As<NoiseCommand>(payload))) return status::invalidParameter;
+        if (!noise.Execute(As<NoiseCommand>(payload))) return status::invalidParameter;
     } else if (ability == testImages) {
         const auto words = As<std::array<uint32_t, 6>>(payload);
         retouch.testValue = words[0] ? std::optional(words[4]) : std::nullopt;
@@ -463,7 +463,7 @@ Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload
     return status::success;
 }
 
-Status Camera::TellCorrection(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
+Status Camera::WriteCorrection(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
 {
     const bool isSwitch = ability == HotPixelSwitch::ability;
     if (payload.size() != (isSwitch ? sizeof(HotPixelSwitch) : sizeof(HotPixelChunk))) return status::ioError;

@@ -83,7 +83,7 @@ private:
     void PlugIn();
     void MakeChip();
     uint8_t Id();
-    Status TellCorrection(uint32_t ability, std::span<const std::byte> payload, uint32_t operation);
+    Status WriteCorrection(uint32_t ability, std::span<const std::byte> payload, uint32_t operation);
     uint32_t Abilities() const; // one bit each
     bool HasSecondLink() const
     {

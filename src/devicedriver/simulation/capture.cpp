@@ -79,12 +79,12 @@ Capture::Ending Capture::Run()
     const CameraSettings &settings = camera.settings;
     for (;;) {
         const Event event = WaitForFrame();
-        if (event == Event::Stopped || !camera.IsPlugged()) return Ending::Untold;
+        if (event == Event::Stopped || !camera.IsPlugged()) return Ending::Unreported;
         if (settings.unplug && sent == settings.unplug) {
             sent = 0;
             camera.Unplug();
             queue.completed->Set(); // who waits for a frame learns that the camera went
-            return Ending::Untold;
+            return Ending::Unreported;
         }
         const bool ended = event == Event::Frame && memory.IsOn() ? Keep() : Send(event);
         if (ended && order.single) return Ending::Complete;

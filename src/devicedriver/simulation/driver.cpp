@@ -21,7 +21,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Relay>(Request::Relay),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
-    Row<&Driver::TellClock>(Request::Clock),
+    Row<&Driver::SetClock>(Request::Clock),
     Accepted<TwinWord>(Request::TwinOutput),
     Accepted<TwinWord>(Request::SelectTwin),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
@@ -81,7 +81,7 @@ Status Driver::Reenumerate(Word &)
     return status::success;
 }
 
-Status Driver::TellClock(Word &mhz)
+Status Driver::SetClock(Word &mhz)
 {
     camera->clockMHz = mhz.value;
     return status::success;

@@ -23,7 +23,7 @@ private:
 
     Status GetStatus(devicedriver::DeviceStatus &record);
     Status Reenumerate(devicedriver::Word &mode);
-    Status TellClock(devicedriver::Word &mhz);
+    Status SetClock(devicedriver::Word &mhz);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
     uint32_t SizeOfArea(uint32_t area) override { return camera->MemorySize(area); }
     Status Command(devicedriver::PacketRecord &record);

@@ -65,7 +65,7 @@ public:
         }
         if (bus != busAddress) return false;
         if (address == searchStatus && searching) Search();
-        if (Regulates()) now.Put(toldShutter, Lines());
+        if (Regulates()) now.Put(reportedShutter, Lines());
         now.Put(standbyControl, (now.Get(standbyControl) & 0x1FFF) | (StandsBy() ? standsBy : 0x2000));
         now.Put(pllControl, now.Get(pllControl) | pllLocked);
         for (uint8_t &value : data) value = now[address++];

@@ -87,7 +87,7 @@ private:
 
 } // namespace
 
-bool NoiseCorrection::Tell(const NoiseCommand &command)
+bool NoiseCorrection::Execute(const NoiseCommand &command)
 {
     switch (command.operation) {
     case NoiseCommand::off:

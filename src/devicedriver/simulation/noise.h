@@ -11,7 +11,7 @@ namespace simulation {
 // nothing.
 class NoiseCorrection {
 public:
-    bool Tell(const devicedriver::NoiseCommand &command); // false: the board can't carry it out now
+    bool Execute(const devicedriver::NoiseCommand &command); // false: the board can't carry it out now
     bool IsOn() const { return on; }
     std::vector<devicedriver::NoiseWord> InUse() const { return on ? words : decltype(words)(); }
 

@@ -6,7 +6,7 @@ using namespace devicedriver;
 
 namespace simulation {
 
-Status Sequencer::Tell(std::span<const std::byte> payload)
+Status Sequencer::Execute(std::span<const std::byte> payload)
 {
     if (payload.size() != sizeof(Command)) return status::ioError;
     const Command told = *reinterpret_cast<const Command *>(payload.data());

@@ -21,7 +21,7 @@ public:
         std::map<uint32_t, std::vector<std::byte>> abilities;
     };
 
-    Status Tell(std::span<const std::byte> payload);
+    Status Execute(std::span<const std::byte> payload);
     Status Ask(std::span<std::byte> payload) const; // its status is the set of the next frame
     Status Keep(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);
 

@@ -27,17 +27,17 @@ void Stream::Beat()
 {
     if (!on || !describe || oslib::Clock::now() < nextMessage) return;
     nextMessage = oslib::Clock::now() + betweenMessages;
-    Tell();
+    SendMessage();
 }
 
 void Stream::End()
 {
     capturing = false;
-    if (socket) Tell();
+    if (socket) SendMessage();
     socket = {};
 }
 
-void Stream::Tell()
+void Stream::SendMessage()
 {
     const VxDeviceInfo information = describe();
     DeviceMessage message;

@@ -26,7 +26,7 @@ public:
     void End();
 
 private:
-    void Tell();
+    void SendMessage();
 
     oslib::UdpSocket socket;
     oslib::Clock::time_point nextMessage;

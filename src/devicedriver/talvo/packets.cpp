@@ -73,7 +73,7 @@ Status SetLevels(const Order &order)
 }
 
 // The answer has a mask of lines for each use.
-void TellUses(Features &features, Packet &packet)
+void PutUses(Features &features, Packet &packet)
 {
     constexpr size_t pwm = 6, trigger = 7, flash = 8, level = 9;
     packet.Put(pwm, 0U);
@@ -96,7 +96,7 @@ Status GetDirections(const Order &order)
     const uint8_t group = packet.Get(2);
     if (group == Packet::Lines && !HasAll(features, {"LineSelector", "LineMode"})) return missing;
     packet.Put(4, uint8_t(0));
-    if (group == Packet::Uses) TellUses(features, packet);
+    if (group == Packet::Uses) PutUses(features, packet);
     if (group != Packet::Lines) return done;
     for (const int line : {2, 3}) {
         features.Write("LineSelector", line);
@@ -141,7 +141,7 @@ uint32_t FunctionOfLine(Features &features)
     return VX_FLASH_OFF;
 }
 
-void TellFlashOutput(Features &features, Packet &packet)
+void PutFlashOutput(Features &features, Packet &packet)
 {
     constexpr uint32_t framesPerTrigger = 1, debounce = 2, triggerDelay = 4;
     if (!features.Has("LineSource") || !features.Try("LineSelector", LineName(1))) return;
@@ -175,7 +175,7 @@ Status GetFlashOutput(const Order &order)
                           features.Find<std::string>("TriggerMode") == "Off" &&
                           features.Try("TriggerMode", "On");
     return TakeSteps(
-        status::ioError, [&] { TellFlashOutput(features, order.packet); },
+        status::ioError, [&] { PutFlashOutput(features, order.packet); },
         [&] {
             if (switches) features.Write("TriggerMode", "Off");
         });
@@ -230,16 +230,16 @@ Status GetPwm(const Order &order)
 {
     const Features &features = order.features;
     if (!HasPwm(features)) return missing;
-    const auto tell = [&](double frequency, int64_t percent) {
+    const auto put = [&](double frequency, int64_t percent) {
         order.packet.Put(6, frequency).Put(14, static_cast<double>(percent) / 100);
     };
     const uint8_t what = order.packet.Get(2);
     const auto frequencies = features.Limits("PWMFrequency");
     const auto percents = features.Limits<int64_t>("PWMDutyCycle");
-    if (what == inHertz) tell(features.Get<double>("PWMFrequency"), features.Get<int64_t>("PWMDutyCycle"));
-    if (what == least) tell(frequencies.least, percents.least);
-    if (what == most) tell(frequencies.most, percents.most);
-    if (what == step) tell(0.1, percents.step);
+    if (what == inHertz) put(features.Get<double>("PWMFrequency"), features.Get<int64_t>("PWMDutyCycle"));
+    if (what == least) put(frequencies.least, percents.least);
+    if (what == most) put(frequencies.most, percents.most);
+    if (what == step) put(0.1, percents.step);
     return done;
 }
 

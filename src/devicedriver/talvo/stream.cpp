@@ -228,7 +228,7 @@ Stream::Ending Stream::Run()
         if (buffer)
             Deliver(*buffer);
         else if (stopping || camera.IsLost())
-            return stopping ? Ending::Untold : Ending::Broken;
+            return stopping ? Ending::Unreported : Ending::Broken;
         else
             FinishWithoutSlot(framestatus::timedOut);
     } while (!order.single);

@@ -11,7 +11,7 @@ constexpr uint32_t betweenLooks = 35; // ms
 
 int Mt9p111::AskLensPlace()
 {
-    const int place = otherEnd - static_cast<int>((Ask(motor) & placeBits) >> placeShift);
+    const int place = otherEnd - static_cast<int>((ReadUncached(motor) & placeBits) >> placeShift);
     return lensPlace = std::clamp(place, offers.lensPlace.min, offers.lensPlace.max);
 }
 
@@ -54,13 +54,13 @@ void Mt9p111::SetFocusMode(bool continuous)
     if (registers.Holds(mode)) return;
     DropSearch(VX_FOCUS_STOPPED);
     lensRests = false;
-    Tell(variableAccess, 0x03E8);
-    if (!continuous) Tell(searchTrigger, 0, 1), Tell(searchStatus, 0);
+    WriteUncached(variableAccess, 0x03E8);
+    if (!continuous) WriteUncached(searchTrigger, 0, 1), WriteUncached(searchStatus, 0);
     registers.Write(mode);
     Give(Order::Refresh);
     if (!continuous) return;
     SearchAndWait();
-    Tell(searchTrigger, 1, 1);
+    WriteUncached(searchTrigger, 1, 1);
     AskLensPlace();
 }
 
@@ -68,9 +68,9 @@ void Mt9p111::SetFocusMode(bool continuous)
 void Mt9p111::SearchAndWait()
 {
     lensRests = false;
-    Tell(searchTrigger, 1, 1);
+    WriteUncached(searchTrigger, 1, 1);
     oslib::Sleep(betweenLooks);
-    Await([this] { return Ask(searchTrigger, 1) == 0; }, betweenLooks);
+    Await([this] { return ReadUncached(searchTrigger, 1) == 0; }, betweenLooks);
 }
 
 // The chip only takes new zones over with a search. Continuous focus begins with a search anyway.
@@ -83,7 +83,7 @@ void Mt9p111::FollowFocus()
         Give(Order::Refresh);
         if (!state.module.focusesItself) {
             SearchAndWait();
-            Tell(searchTrigger, 0, 1); // a search that still runs would take the lens from its place
+            WriteUncached(searchTrigger, 0, 1); // a search that still runs would take the lens from its place
         }
     }
     SetFocusMode(state.module.focusesItself);
@@ -95,11 +95,11 @@ void Mt9p111::SearchOnce()
 {
     constexpr int mostLooks = 1200;
     Require(IsPowered(), error::standby);
-    if (state.module.focusesItself) return Tell(searchTrigger, 1, 1);
+    if (state.module.focusesItself) return WriteUncached(searchTrigger, 1, 1);
     if (search) return;
     lensRests = false;
-    Tell(searchStatus, 0);
-    Tell(searchTrigger, 1, 1);
+    WriteUncached(searchStatus, 0);
+    WriteUncached(searchTrigger, 1, 1);
     search = std::make_shared<std::monostate>();
     focusState = VX_FOCUS_SEARCHING;
     LookAtSearch(mostLooks);
@@ -111,7 +111,7 @@ void Mt9p111::LookAtSearch(int looksLeft)
         if (which.expired()) return;
         bool done = false;
         const auto look = [&] {
-            done = Ask(searchStatus) & searchFound;
+            done = ReadUncached(searchStatus) & searchFound;
             state.module.lensPlace = AskLensPlace();
         };
         if (CodeOf(look) != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);

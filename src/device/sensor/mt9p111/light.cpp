@@ -33,7 +33,7 @@ void Mt9p111::Switch(Function function, bool on)
         if (Regulates() && !on && IsPowered()) {
             state.exposure = Exposure();
             state.gains.master = ReachedGain();
-            state.module.digitalGain = static_cast<int>(Ask(digitalGain));
+            state.module.digitalGain = static_cast<int>(ReadUncached(digitalGain));
         }
         state.automatics.running = on ? function : 0U;
     };
@@ -62,21 +62,21 @@ void Mt9p111::Set(Value value, double to)
 
 double Mt9p111::Exposure()
 {
-    return Regulates() && IsPowered() ? Timing().Exposure(static_cast<int>(Ask(toldShutter)))
+    return Regulates() && IsPowered() ? Timing().Exposure(static_cast<int>(ReadUncached(reportedShutter)))
                                       : state.exposure;
 }
 
 int Mt9p111::ReachedGain()
 {
     if (!IsPowered()) return state.gains.master;
-    return std::clamp(static_cast<int>((Ask(analogGain) - leastGainCode) / gainStep + 0.5), 0, 100);
+    return std::clamp(static_cast<int>((ReadUncached(analogGain) - leastGainCode) / gainStep + 0.5), 0, 100);
 }
 
 ModuleSettings::Balance Mt9p111::ReachedBalance()
 {
     if (!state.module.balancesItself || !IsPowered()) return state.module.balance;
     const auto offset = [this](int without, uint16_t address, Scale scale) -> double {
-        return std::clamp(without - static_cast<int>(Ask(address, 1)), scale.min, scale.max);
+        return std::clamp(without - static_cast<int>(ReadUncached(address, 1)), scale.min, scale.max);
     };
     return {offset(redWithout, redRatio, offers.balance[0]),
             offset(blueWithout, blueRatio, offers.balance[1])};
@@ -87,7 +87,7 @@ ModuleSettings::Balance Mt9p111::ReachedBalance()
 void Mt9p111::NoteRegulatedExposure()
 {
     if (regulated.line == 0) return;
-    const auto lines = static_cast<int>(Ask(regulatedShutter));
+    const auto lines = static_cast<int>(ReadUncached(regulatedShutter));
     if (std::exchange(regulated.lines, lines) != lines) regulated.exposure = lines * regulated.line;
 }
 
@@ -99,8 +99,8 @@ void Mt9p111::CarryRegulatedExposure()
     } else if (regulated.line != line) {
         regulated.line = line;
         regulated.lines = static_cast<int>(std::clamp(regulated.exposure / line + 0.5, 1.0, 65535.0));
-        Tell(regulatedShutter, regulated.lines);
-        Tell(shutterNow, regulated.lines);
+        WriteUncached(regulatedShutter, regulated.lines);
+        WriteUncached(shutterNow, regulated.lines);
     }
 }
 
@@ -131,7 +131,7 @@ List Mt9p111::ByHandList() const
     List list;
     if (!Regulates()) {
         const int lines = Timing().ShutterFor(state.exposure);
-        list.Word(toldShutter, lines);
+        list.Word(reportedShutter, lines);
         list.Word(shutterNow, lines);
         list.Word(analogGain, GainCode(state.gains.master));
         list.Word(digitalGain, now.digitalGain);

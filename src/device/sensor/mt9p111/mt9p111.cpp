@@ -138,7 +138,7 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     registers.Write(limits);
     Give(Order::Refresh);
     if (otherPicture) {
-        mostZoom = std::max(Ask(zoomLimit) / 100.0, 1.0);
+        mostZoom = std::max(ReadUncached(zoomLimit) / 100.0, 1.0);
         Resolve(Frames::KeepRunning);
     }
     FollowFocus();
@@ -147,9 +147,9 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
 void Mt9p111::Give(Order order)
 {
     passing.Invalidate();
-    Tell(variableAccess, 0x1000);
-    Tell(command, static_cast<int>(order), 1);
-    Require(Await([this] { return Ask(command, 1) == 0; }, pollMs, 8000), error::unspecified);
+    WriteUncached(variableAccess, 0x1000);
+    WriteUncached(command, static_cast<int>(order), 1);
+    Require(Await([this] { return ReadUncached(command, 1) == 0; }, pollMs, 8000), error::unspecified);
 }
 
 // Starts the output again after commands. The board drops two frames, which may be spoilt.
@@ -167,7 +167,7 @@ void Mt9p111::RestartOutput()
     board.Driver().SendTimedCommand(frame, static_cast<uint16_t>(2 * frame), 2U * frame);
 }
 
-void Mt9p111::Tell(uint16_t address, int value, uint8_t bytes)
+void Mt9p111::WriteUncached(uint16_t address, int value, uint8_t bytes)
 {
     wiring.Write(board.Driver(), address, static_cast<uint32_t>(value), bytes);
 }

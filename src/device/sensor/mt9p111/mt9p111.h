@@ -96,8 +96,11 @@ private:
     void Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits);
     void Give(Order order);
     void RestartOutput();
-    uint32_t Ask(uint16_t address, uint8_t bytes = 2) { return wiring.Read(board.Driver(), address, bytes); }
-    void Tell(uint16_t address, int value, uint8_t bytes = 2); // past the caches, as Ask
+    uint32_t ReadUncached(uint16_t address, uint8_t bytes = 2)
+    {
+        return wiring.Read(board.Driver(), address, bytes);
+    }
+    void WriteUncached(uint16_t address, int value, uint8_t bytes = 2);
 
     // startup.cpp
     void PowerUp() override;

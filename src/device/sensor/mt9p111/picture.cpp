@@ -123,7 +123,8 @@ void Mt9p111::WriteClock(const List &clock)
     registers.Write(clock);
     registers.WriteWord(pllControl, 0, bypassesPll);
     oslib::Sleep(30);
-    Require(Await([this] { return (Ask(pllControl) & pllLocked) != 0; }, pollMs, 3000), error::unspecified);
+    Require(Await([this] { return (ReadUncached(pllControl) & pllLocked) != 0; }, pollMs, 3000),
+            error::unspecified);
 }
 
 List Mt9p111::FrameList() const

@@ -166,7 +166,7 @@ void Mt9p111::PowerUp()
                              {0x002E, 0},
                              {0x001E, 0x0444},
                              {standbyControl, 0x400C}}));
-    Require(Await([this] { return (Ask(standbyControl) & 0xE07F) == 0x200C; }, pollMs, 200),
+    Require(Await([this] { return (ReadUncached(standbyControl) & 0xE07F) == 0x200C; }, pollMs, 200),
             error::unspecified);
     send(WordsAt({{variableAccess, 0x03E8},
                   {0x301A, 0x0030},
@@ -183,12 +183,13 @@ void Mt9p111::PowerUp()
     oslib::Sleep(110);
 
     send(Contexts());
-    Tell(command, static_cast<int>(Order::Refresh), 1); // the processor takes this command once it runs
+    WriteUncached(command, static_cast<int>(Order::Refresh),
+                  1); // the processor takes this command once it runs
     registers.Write(Balance());
     registers.Write(Tones());
-    Tell(standbyControl, 0x2008);
+    WriteUncached(standbyControl, 0x2008);
     registers.WriteWord(0x3C02, 0x0100, 0x0100);
-    Tell(0x3C08, static_cast<int>(model.frames.bufferParameter));
+    WriteUncached(0x3C08, static_cast<int>(model.frames.bufferParameter));
     oslib::Sleep(510);
 
     send(FirstModes());
@@ -196,11 +197,11 @@ void Mt9p111::PowerUp()
     oslib::Sleep(110);
     send(Lens());
     registers.WriteWord(motor, motorOn | MotorCode(state.module.lensPlace), motorOn | placeBits);
-    for (uint16_t address = 0x840F; address <= 0x8437; address += 8) Tell(address, 0, 1);
+    for (uint16_t address = 0x840F; address <= 0x8437; address += 8) WriteUncached(address, 0, 1);
     registers.Write(regulating, 0, 0x02);
     Give(Order::Run);
-    Tell(0x843C, 1, 1);
-    Tell(clockControl, 0x0447);
+    WriteUncached(0x843C, 1, 1);
+    WriteUncached(clockControl, 0x0447);
     thermometer.Start(driver);
     send(WordsAt({{0x3076, 0}, {0x3072, 0}, {0x3078, 0}, {0x3074, 0}})); // test data
 }
@@ -211,7 +212,7 @@ void Mt9p111::PowerDown()
     registers.WriteWord(motor, 0, motorOn);
     registers.WriteWord(0x0028, 0, 1);
     registers.WriteWord(standbyControl, asksForStandby, asksForStandby);
-    Require(Await([this] { return (Ask(standbyControl) & standsBy) != 0; }, pollMs, 5000),
+    Require(Await([this] { return (ReadUncached(standbyControl) & standsBy) != 0; }, pollMs, 5000),
             error::unspecified);
 }
 
