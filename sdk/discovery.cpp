@@ -39,7 +39,7 @@ void System::Update()
     if (descriptor) return;
     descriptor.emplace().network = network;
     descriptor->id = network ? "ORVO network interface" : "ORVO USB interface";
-    found.Tell(descriptor->handle);
+    found.Call(descriptor->handle);
 }
 
 DeviceDescriptor::DeviceDescriptor(std::shared_ptr<Camera> found) : camera(std::move(found))
@@ -60,18 +60,18 @@ void Interface::Update()
 {
     devices.remove_if([this](const DeviceDescriptor &device) {
         const bool gone = device.life != device.camera->life;
-        if (gone) lost.Tell(device.id.c_str(), device.id.size() + 1);
+        if (gone) lost.Call(device.id.c_str(), device.id.size() + 1);
         return gone;
     });
     for (DeviceDescriptor &device : devices) {
         static constexpr int32_t role = 0; // what has changed: nobody looks at it
         const std::pair now{device.AccessStatus(), device.camera->Get("DeviceUserID").text};
-        if (std::exchange(device.told, now) != now) device.changed.Tell(&role, size_t(1));
+        if (std::exchange(device.told, now) != now) device.changed.Call(&role, size_t(1));
     }
     for (const std::shared_ptr<Camera> &camera : connected.cameras)
         if (camera->IsOnNetwork() == network && camera->IsPlugged() &&
             !std::ranges::count(devices, camera, &DeviceDescriptor::camera))
-            found.Tell(devices.emplace_back(camera).handle);
+            found.Call(devices.emplace_back(camera).handle);
 }
 
 Camera *Interface::SelectedCamera()

@@ -22,7 +22,7 @@ public:
     }
     // Calls them on another thread and waits, with the world's lock held. So a callback that calls the SDK
     // hangs, as it may with the real one.
-    void Tell(auto... arguments) const
+    void Call(auto... arguments) const
     {
         for (const Callback &callback : callbacks)
             std::thread(callback.function, arguments..., callback.context).join();

@@ -52,15 +52,15 @@ std::string In(const char *text, size_t size)
 }
 
 // Without a buffer only the size is told.
-template <class Item> void Tell(const Item *items, size_t count, Item *buffer, size_t *size)
+template <class Item> void CopyOut(const Item *items, size_t count, Item *buffer, size_t *size)
 {
     Require(std::exchange(Out(size), count) >= count || !buffer, Code::bufferTooSmall,
             "The buffer is too small");
     if (buffer) std::copy_n(items, count, buffer);
 }
-void Tell(const std::string &text, char *buffer, size_t *size)
+void CopyOut(const std::string &text, char *buffer, size_t *size)
 {
-    Tell(text.c_str(), text.size() + 1, buffer, size);
+    CopyOut(text.c_str(), text.size() + 1, buffer, size);
 }
 
 template <class Type> void Make(Handle *out, auto &&...arguments)
@@ -154,9 +154,9 @@ const std::string &EntryAt(Handle enumeration, uint64_t index)
     return entries[index];
 }
 
-void TellValid(const std::vector<Number> &valid, int64_t *buffer, size_t *count)
+void CopyOutValid(const std::vector<Number> &valid, int64_t *buffer, size_t *count)
 {
-    Tell(std::vector<int64_t>(valid.begin(), valid.end()).data(), valid.size(), buffer, count);
+    CopyOut(std::vector<int64_t>(valid.begin(), valid.end()).data(), valid.size(), buffer, count);
 }
 
 void ReadBytes(const std::string &bytes, uint8_t *data, size_t size)
@@ -213,7 +213,7 @@ TALVO_ENTRIES(DECLARE, REFUSE)
 // Those that tell a value or a text about the object behind the handle `it`.
 #define VALUE(name, Type, ...) ENTRY(name, (Handle it, Type * out), Out(out) = Type(__VA_ARGS__))
 #define TEXT(name, ...)                                                                                      \
-    ENTRY(name, (Handle it, char *text, size_t *size), Tell(std::string(__VA_ARGS__), text, size))
+    ENTRY(name, (Handle it, char *text, size_t *size), CopyOut(std::string(__VA_ARGS__), text, size))
 #define EVENT(Owner, name, Function, callbacks)                                                              \
     ENTRY(Owner##_Register##name##Callback, (Handle it, Function function, void *context, Handle *out),      \
           Out(out) = As<Owner>(it).callbacks.Add(function, context))                                         \
@@ -230,7 +230,7 @@ ENTRY(Library_Close, (),
 ENTRY(Library_GetVersionMajor, (uint32_t *out), Out(out) = 1)
 ENTRY(Library_GetVersionMinor, (uint32_t *out), Out(out) = 2)
 ENTRY(Library_GetLastError, (int32_t *code, char *text, size_t *size),
-      Out(code) = int32_t(lastError.code); Tell(lastError.why, text, size))
+      Out(code) = int32_t(lastError.code); CopyOut(lastError.why, text, size))
 
 // ---- Discovery
 
@@ -238,7 +238,7 @@ ENTRY(EnvironmentInspector_UpdateCTIPaths, (), )
 ENTRY(EnvironmentInspector_GetNumCTIPaths, (uint64_t *out), Out(out) = std::size(Producer::paths))
 ENTRY(EnvironmentInspector_GetCTIPath, (uint64_t index, char *text, size_t *size),
       Require(index < std::size(Producer::paths), Code::outOfRange, "There is no such producer");
-      Tell(std::string(Producer::paths[index]), text, size))
+      CopyOut(std::string(Producer::paths[index]), text, size))
 
 ENTRY(ProducerLibrary_Construct, (const char *path, size_t size, Handle *out), Make<Producer>(out, In(path, size)))
 VALUE(ProducerLibrary_GetSystem, Handle, As<Producer>(it).handle)
@@ -338,7 +338,7 @@ VALUE(IntegerNode_GetMaximum, int64_t, RangeOf(it, Integer).most)
 VALUE(IntegerNode_GetIncrement, int64_t, std::max<Number>(RangeOf(it, Integer).step, 1))
 VALUE(IntegerNode_GetIncrementType, int32_t, NodeOf(it, Integer).feature.valid.empty() ? 1 : 2) // a step; a list
 ENTRY(IntegerNode_GetValidValues, (Handle it, int64_t *values, size_t *count),
-      TellValid(NodeOf(it, Integer).feature.valid, values, count))
+      CopyOutValid(NodeOf(it, Integer).feature.valid, values, count))
 ENTRY(IntegerNode_GetValue, (Handle it, uint32_t, int64_t *out), Out(out) = int64_t(Read(it, Integer).number))
 ENTRY(IntegerNode_SetValue, (Handle it, int64_t value), Write(it, Integer, {Number(value)}))
 
@@ -355,7 +355,7 @@ VALUE(FloatNode_GetHasConstantIncrement, int8_t, RangeOf(it, Float).step > 0)
 ENTRY(FloatNode_GetValue, (Handle it, uint32_t, double *out), Out(out) = double(Read(it, Float).number))
 ENTRY(FloatNode_SetValue, (Handle it, double value), Write(it, Float, {value}))
 
-ENTRY(StringNode_GetValue, (Handle it, uint32_t, char *text, size_t *size), Tell(Read(it, String).text, text, size))
+ENTRY(StringNode_GetValue, (Handle it, uint32_t, char *text, size_t *size), CopyOut(Read(it, String).text, text, size))
 ENTRY(StringNode_SetValue, (Handle it, const char *text, size_t size), Write(it, String, {0, In(text, size)}))
 
 ENTRY(RegisterNode_Read, (Handle it, int32_t, uint8_t *data, size_t size), ReadBytes(Read(it, Register).text, data, size))

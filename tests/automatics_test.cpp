@@ -42,7 +42,7 @@ protected:
         EXPECT_EQ(vx_SetAutoParameter(handle, code, &value, nullptr), 0) << code;
         return value;
     }
-    template <class Record> int Tell(uint32_t command, Record &&record)
+    template <class Record> int Call(uint32_t command, Record &&record)
     {
         return vx_AutoParameter(handle, command, &record, sizeof record);
     }
@@ -142,8 +142,8 @@ TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
         ASSERT_EQ(vx_SetHardwareGain(handle, -1, 30, 0, 0), 0);
         Take(1);
         const double tint = Mean(0) - Mean(2);
-        ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_TYPE, uint32_t(type)) |
-                      Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ONCE),
+        ASSERT_EQ(Call(VX_AUTO_WHITE_BALANCE_SET_TYPE, uint32_t(type)) |
+                      Call(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ONCE),
                   0);
         ASSERT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_WHITE_BALANCE); }));
         EXPECT_LT(std::abs(Mean(0) - Mean(2)), tint / 5) << type;
@@ -160,17 +160,17 @@ TEST_F(Automatics, WhiteBalanceActsAgainWhenTheNextDisplayAfterAGreyOneFails)
     ASSERT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL | VX_DISPLAY_GRAY), 0);
     server.CloseWindow(window);
     ASSERT_NE(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 0);
-    ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
+    ASSERT_EQ(Call(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
     EXPECT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_WHITE_BALANCE); }));
 }
 
 TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
 {
     Start(GetParam() + "Light=1.28 1 0.68\n");
-    ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_TYPE, uint32_t(VX_WHITE_BALANCE_BY_GAINS)), 0);
+    ASSERT_EQ(Call(VX_AUTO_WHITE_BALANCE_SET_TYPE, uint32_t(VX_WHITE_BALANCE_BY_GAINS)), 0);
     for (const auto &[red, blue] : {std::pair(0, 0), {90, 0}, {0, 100}}) {
         ASSERT_EQ(vx_SetHardwareGain(handle, -1, red, 8, blue), 0);
-        ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ON), 0);
+        ASSERT_EQ(Call(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ON), 0);
         Take(40);
         const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
         EXPECT_LT(most - least, 3) << red << " " << blue;
@@ -181,7 +181,7 @@ TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
             steps += Settings().sensor.gains != before;
         }
         EXPECT_LE(steps, 1); // the scene has a moving ball
-        ASSERT_EQ(Tell(VX_AUTO_WHITE_BALANCE_SET_MODE, 0u), 0);
+        ASSERT_EQ(Call(VX_AUTO_WHITE_BALANCE_SET_MODE, 0u), 0);
     }
 }
 
@@ -190,11 +190,11 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     Start(GetParam() + "Light=4 4 4\n");
     VxPeakWhite peak{};
     peak.version = 1;
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_GET_DEFAULT, peak), 0);
+    ASSERT_EQ(Call(VX_AUTO_PEAK_GET_DEFAULT, peak), 0);
     peak.skip = 0, peak.hysteresis = 6, peak.channel = VX_PEAK_GREEN;
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak), 0);
+    ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
     ASSERT_EQ(vx_SetExposureTime(handle, 0.5, nullptr), 0);
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+    ASSERT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
     ASSERT_TRUE(TakeUntil(20, [&] { return !Settings().automatics.peakWhite.mode; }));
     int white = 0;
     for (int i = 0; i < width * height; i++) white += uint8_t(pixels[3 * i + 1]) == 255;
@@ -248,9 +248,9 @@ TEST_P(AutomaticsOf, PeakWhiteOnceEndsUnderEveryLight)
         Open();
         VxPeakWhite peak{};
         peak.version = 1;
-        ASSERT_EQ(Tell(VX_AUTO_PEAK_GET, peak), 0);
+        ASSERT_EQ(Call(VX_AUTO_PEAK_GET, peak), 0);
         peak.skip = 0;
-        ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak) | Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+        ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak) | Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
         EXPECT_TRUE(TakeUntil(120, [&] { return !Settings().automatics.peakWhite.mode; }));
         ASSERT_EQ(vx_ExitCamera(handle), 0);
     }
@@ -413,7 +413,7 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
         {VX_AUTO_SET_WHITE_BALANCE, 0x802A, 0, invalid},
     };
     const auto set = [&](int code, double value) {
-        return code == peak ? Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(value)) : Set(code, value);
+        return code == peak ? Call(VX_AUTO_PEAK_SET_MODE, uint32_t(value)) : Set(code, value);
     };
     for (const auto &[running, code, value, answer] : cases) {
         ASSERT_EQ(set(running, 1), 0) << running;
@@ -492,7 +492,7 @@ TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
 {
     Start();
     VxPeakWhite peak{1, {130, 70, 100, 50}, 7, 15, 123, VX_PEAK_BLUE, 20, 2, VX_PEAK_LARGEST, 1, {}};
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak) | Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ON), 0);
+    ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak) | Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ON), 0);
     const auto kept = Settings().automatics;
     for (void (*spoil)(VxPeakWhite &) : std::initializer_list<void (*)(VxPeakWhite &)>{
              [](VxPeakWhite &bad) { bad.reference = 201; }, [](VxPeakWhite &bad) { bad.area.x = INT32_MAX; },
@@ -500,10 +500,10 @@ TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
              [](VxPeakWhite &bad) { bad.shortest_exposure = 50, bad.longest_exposure = 100; }}) {
         VxPeakWhite bad = peak;
         spoil(bad);
-        EXPECT_EQ(Tell(VX_AUTO_PEAK_SET, bad), VX_INVALID_PARAMETER);
+        EXPECT_EQ(Call(VX_AUTO_PEAK_SET, bad), VX_INVALID_PARAMETER);
         EXPECT_TRUE(Settings().automatics == kept);
     }
-    EXPECT_EQ(Tell(VX_AUTO_PEAK_GET, std::array<uint8_t, 87>{1}), VX_INVALID_PARAMETER); // has no granularity
+    EXPECT_EQ(Call(VX_AUTO_PEAK_GET, std::array<uint8_t, 87>{1}), VX_INVALID_PARAMETER); // has no granularity
 
     const std::string file = folder + "/set.ini";
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
@@ -516,7 +516,7 @@ TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
     EXPECT_TRUE(Settings().automatics == kept);
     VxPeakWhite read{};
     read.version = 1;
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_GET, read), 0);
+    ASSERT_EQ(Call(VX_AUTO_PEAK_GET, read), 0);
     EXPECT_EQ(std::memcmp(&read, &peak, sizeof peak), 0);
 }
 
@@ -529,7 +529,7 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
     Watch(handle, done);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     const std::function<int(int)> changes[] = {
-        [&](int i) { return Set(VX_AUTO_SET_EXPOSURE, 1) | Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(i % 3)); },
+        [&](int i) { return Set(VX_AUTO_SET_EXPOSURE, 1) | Call(VX_AUTO_PEAK_SET_MODE, uint32_t(i % 3)); },
         [&](int i) { return Set(VX_AUTO_SET_WHITE_BALANCE, i % 3); },
         [&](int i) { return vx_SetImageAOI(handle, 4 * i, 0, width, height - i % 2 * 8); },
         [&](int i) {
@@ -548,7 +548,7 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
                 for (int i = 0; i < 20; i++) EXPECT_EQ(change(i), 0) << &change - changes;
             });
     }
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF) | vx_Event(handle, VX_EVENT_RESET, &done, sizeof done),
+    ASSERT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF) | vx_Event(handle, VX_EVENT_RESET, &done, sizeof done),
               0);
     // No picture is that bright, however long it has waited for its turn.
     ASSERT_EQ(vx_SetExposureTime(handle, 1, nullptr) | Set(VX_AUTO_SET_REFERENCE, 1000), 0);

@@ -198,11 +198,13 @@ TEST(CameraImages, GapsRepeatedNoticesAndUnaskedFramesLeaveTheListTrue)
     const CaptureFacts facts{.boardType = 0x81};
     CameraImages images(driver, facts);
     images.Apply({VX_TRANSFER_KEEP_IN_CAMERA});
-    const auto tell = [&](ImageNotice notice) { images.OnRecord({framestatus::transferFailure, 1, notice}); };
-    for (uint32_t i = 0; i < 70; i++) tell({expected.emplace_back(100 + i), 5, i, i == 69});
-    tell({100, 5, 70, true});
-    tell({200, 6, 0, false});
-    tell({201, 7, 0, true, true, 0, 999});
+    const auto report = [&](ImageNotice notice) {
+        images.OnRecord({framestatus::transferFailure, 1, notice});
+    };
+    for (uint32_t i = 0; i < 70; i++) report({expected.emplace_back(100 + i), 5, i, i == 69});
+    report({100, 5, 70, true});
+    report({200, 6, 0, false});
+    report({201, 7, 0, true, true, 0, 999});
     EXPECT_EQ(CodeOf([&] { images.GetImageRange(6); }), error::unspecified);
 
     images.OnRecord({0, 1, {}});

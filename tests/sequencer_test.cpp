@@ -36,7 +36,7 @@ protected:
         for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_RECONNECTED}) Watch(handle, event);
     }
 
-    template <class Value = uint32_t> int Tell(uint32_t command, std::type_identity_t<Value> value = {})
+    template <class Value = uint32_t> int Call(uint32_t command, std::type_identity_t<Value> value = {})
     {
         return vx_Sequencer(handle, command, &value, sizeof value);
     }
@@ -58,24 +58,24 @@ protected:
     // A ring of sets over their second paths, which begins with set 1. It stays in configuration.
     void Configure(std::span<const Step> ring)
     {
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
         for (uint64_t quantity = 1; quantity <= VX_SEQUENCER_FLASH; quantity *= 2) {
-            ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, quantity), 0);
-            ASSERT_EQ(Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), 0);
+            ASSERT_EQ(Call<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, quantity), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), 0);
         }
         for (uint32_t set = 0; set < ring.size(); set++) {
             Set(ring[set]);
             const uint32_t next = (set + 1) % ring.size();
-            ASSERT_EQ(Tell(VX_SEQUENCER_SELECT_SET, set), 0);
-            ASSERT_EQ(Tell<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {1, next, 1, UINT32_MAX}), 0);
-            ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_SELECT_SET, set), 0);
+            ASSERT_EQ(Call<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {1, next, 1, UINT32_MAX}), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_STORE_SET), 0);
         }
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_START_SET, 1), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_START_SET, 1), 0);
     }
     void Start()
     {
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 0), 0);
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 0), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), 0);
     }
 
     std::string Take()
@@ -125,15 +125,15 @@ TEST_P(SequencedSensors, ShowEachSetAsIfItsValuesWereSet)
             Set(ring[0]); // counts only afterwards
             for (size_t frame = 1; frame < 2 * ring.size(); frame++)
                 EXPECT_TRUE(Take() == pictures[frame % ring.size()]) << frame << " " << loaded;
-            ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 0), 0);
             EXPECT_TRUE(Take() == pictures[0]);
 
-            ASSERT_EQ(Tell(VX_SEQUENCER_RESET), 0);
-            ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_RESET), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
             ASSERT_EQ(Load(text), 0);
             EXPECT_EQ(Saved(), text);
         }
-        ASSERT_EQ(Tell(VX_SEQUENCER_RESET), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_RESET), 0);
     };
     follow(ring.size());
     uint32_t percent = 40;
@@ -173,16 +173,16 @@ TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
         [&] { return vx_SetFrameRate(handle, 20, &rate); },
     };
     Start();
-    ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_EXPOSURE), 0);
+    ASSERT_EQ(Call<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_EXPOSURE), 0);
     for (size_t i = 0; i < std::size(changes); i++) {
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, i % 2), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, i % 2), 0);
         ASSERT_EQ(changes[i](), 0) << i;
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0) << i;
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), 0) << i;
         const std::string second = Take(), first = Take();
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+        ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 0), 0);
         const CDevice::Settings settings = Camera().GetSettings();
         for (const uint32_t set : {0, 1}) {
-            ASSERT_EQ(Tell(VX_SEQUENCER_SELECT_SET, set), 0);
+            ASSERT_EQ(Call(VX_SEQUENCER_SELECT_SET, set), 0);
             double exposure = Ask<double>(VX_SEQUENCER_GET_FEATURE_VALUE);
             EXPECT_NEAR(exposure, ring[set].exposure, 0.3);
             EXPECT_EQ(vx_SetExposureTime(handle, exposure, nullptr), 0);
@@ -206,12 +206,12 @@ TEST_F(Sequencer, RefusesAnAreaThatASetCannotShow)
     EXPECT_TRUE(Camera().GetSettings() == settings);
     EXPECT_TRUE(Take() + Take() == before);
 
-    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 0), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 752, rows), 0);
-    EXPECT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), VX_INVALID_PARAMETER);
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, side, rows), 0);
-    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), 0);
     EXPECT_TRUE(Take() + Take() == before);
 }
 
@@ -223,7 +223,7 @@ TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnplugged
     Configure(ring);
     Start();
     Set({5, 7, 0, 80, 2});
-    ASSERT_EQ(Tell(VX_SEQUENCER_SELECT_SET, 9), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SELECT_SET, 9), 0);
     const CDevice::Settings settings = Camera().GetSettings();
 
     const auto follow = [&](int frames) {
@@ -235,7 +235,7 @@ TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnplugged
     vx_ForceTrigger(handle);
     ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_TRUE(Camera().GetSettings() == settings);
-    ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0); // into set 9, which no path leads to
+    ASSERT_EQ(Call(VX_SEQUENCER_STORE_SET), 0); // into set 9, which no path leads to
     follow(1000 - unplugged);
 }
 
@@ -255,14 +255,14 @@ TEST_F(Sequencer, RefusesWhatItsModesDoNotAllow)
     Open("Sensor=560");
     const auto trigger = [&](int mode) { return vx_SetExternalTrigger(handle, mode); };
     ASSERT_EQ(trigger(VX_TRIGGER_OFF), 0);
-    EXPECT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 1), VX_NOT_SUPPORTED);
     ASSERT_EQ(trigger(VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
-    EXPECT_EQ(Tell(VX_SEQUENCER_SET_START_SET, 1), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Call(VX_SEQUENCER_SET_START_SET, 1), VX_NOT_SUPPORTED);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    EXPECT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_CAPTURE_RUNNING);
+    EXPECT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), VX_CAPTURE_RUNNING);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
 
-    ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
     uint32_t one = 1;
     std::vector<VxAoiEntry> entries(Camera().Sensor().Chip().RulesOfAreas().capacity);
     VxAoiList list{};
@@ -271,20 +271,20 @@ TEST_F(Sequencer, RefusesWhatItsModesDoNotAllow)
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_DEFAULT, &list, sizeof list), 0);
     for (int row = 0;
          const auto &[code, expected] : std::initializer_list<std::pair<int, int>>{
-             {Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_NOT_SUPPORTED},
+             {Call(VX_SEQUENCER_SET_RUNNING, 1), VX_NOT_SUPPORTED},
              {trigger(VX_TRIGGER_OFF), VX_NOT_SUPPORTED},
              {vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &one, 4), VX_NOT_SUPPORTED},
              {vx_AOI(handle, VX_AOI_SET_LIST, &list, sizeof list), VX_NOT_SUPPORTED},
-             {Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), VX_NOT_SUPPORTED},
-             {Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, 3), VX_NOT_SUPPORTED},
-             {Tell(VX_SEQUENCER_GET_FEATURE_VALUE), VX_NOT_SUPPORTED},
-             {Tell(VX_SEQUENCER_SELECT_SET, 32), VX_INVALID_PARAMETER},
-             {Tell<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {2, 0, 0, 0}), VX_NOT_SUPPORTED},
-             {Tell<VxSequencerPath>(VX_SEQUENCER_GET_PATH, {2, 0, 0, 0}), VX_INVALID_PARAMETER},
+             {Call(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), VX_NOT_SUPPORTED},
+             {Call<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, 3), VX_NOT_SUPPORTED},
+             {Call(VX_SEQUENCER_GET_FEATURE_VALUE), VX_NOT_SUPPORTED},
+             {Call(VX_SEQUENCER_SELECT_SET, 32), VX_INVALID_PARAMETER},
+             {Call<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {2, 0, 0, 0}), VX_NOT_SUPPORTED},
+             {Call<VxSequencerPath>(VX_SEQUENCER_GET_PATH, {2, 0, 0, 0}), VX_INVALID_PARAMETER},
              {vx_Sequencer(handle, VX_SEQUENCER_GET_RUNNING, nullptr, 8), VX_INVALID_PARAMETER},
              {vx_Sequencer(handle, VX_SEQUENCER_GET_RUNNING, nullptr, 4), VX_INVALID_POINTER},
              {vx_Sequencer(handle, VX_SEQUENCER_LOAD, nullptr, 0), VX_INVALID_PARAMETER},
-             {Tell(9), VX_INVALID_PARAMETER},
+             {Call(9), VX_INVALID_PARAMETER},
          })
         EXPECT_EQ(code, expected) << row, row++;
 }
@@ -299,13 +299,13 @@ TEST_F(Sequencer, IsSwitchedOffByALoadedSetAndByAReset)
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_CONFIGURING), 0);
     const std::string plain = Take();
 
-    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), 0);
     EXPECT_TRUE(Take() != plain);
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
     EXPECT_TRUE(Take() == plain);
 
-    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SET_RUNNING, 1), 0);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
 }
@@ -337,7 +337,7 @@ TEST_F(Sequencer, IsMissingOnOlderBoards)
 {
     Open("Sensor=18\nBoard=0x40");
     EXPECT_EQ(Ask(VX_SEQUENCER_HAS_SEQUENCER, 1), 0);
-    EXPECT_EQ(Tell(VX_SEQUENCER_GET_SET_COUNT), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Call(VX_SEQUENCER_GET_SET_COUNT), VX_NOT_SUPPORTED);
 }
 
 const std::string example = R"(<?xml version="1.0" encoding="utf-8"?>
@@ -349,16 +349,16 @@ const std::string example = R"(<?xml version="1.0" encoding="utf-8"?>
 TEST_F(Sequencer, ReadsAndWritesItsFile)
 {
     Open("Sensor=561");
-    ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+    ASSERT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
     ASSERT_EQ(Load(example), 0);
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_SELECTED_SET), 7);
     const auto path = Ask<VxSequencerPath>(VX_SEQUENCER_GET_PATH, {1, 0, 0, 9});
     EXPECT_EQ(std::tuple(path.next_set, path.trigger_source, path.trigger_activation),
               std::tuple(3u, UINT32_MAX, 0u));
-    ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_GAIN), 0);
+    ASSERT_EQ(Call<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_GAIN), 0);
     const auto gains = Ask<VxSequencerGains>(VX_SEQUENCER_GET_FEATURE_VALUE);
     EXPECT_EQ(std::tuple(gains.master, gains.red, gains.blue), std::tuple(40u, 10u, 30u));
-    EXPECT_EQ(Tell(VX_SEQUENCER_GET_FEATURE_VALUE), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Call(VX_SEQUENCER_GET_FEATURE_VALUE), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_QUERY_DURATION, 0), 200);
     EXPECT_NE(Saved().find(R"(
                 <Features>
@@ -369,7 +369,7 @@ TEST_F(Sequencer, ReadsAndWritesItsFile)
               std::string::npos);
     for (const char *delay : {"200 -10", "200 4294967286"}) {
         ASSERT_EQ(Load(std::regex_replace(example, std::regex("200 100"), delay)), 0);
-        ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_FLASH), 0);
+        ASSERT_EQ(Call<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_FLASH), 0);
         EXPECT_EQ(Ask<VxSequencerFlash>(VX_SEQUENCER_GET_FEATURE_VALUE).delay, -10) << delay;
     }
 }
@@ -380,18 +380,18 @@ TEST_F(Sequencer, SavesOfEachSetOnlyWhatItHas)
     Configure(std::span(steps, 2));
     ASSERT_EQ(vx_SetFlashDelay(handle, 100, 200), 0);
     for (const uint64_t quantity : {VX_SEQUENCER_GAIN, VX_SEQUENCER_AOI_X, VX_SEQUENCER_AOI_Y}) {
-        Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, quantity);
-        Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 0);
+        Call<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, quantity);
+        Call(VX_SEQUENCER_SET_FEATURE_ENABLED, 0);
     }
-    Tell(VX_SEQUENCER_SELECT_SET, 0);
+    Call(VX_SEQUENCER_SELECT_SET, 0);
     Set(steps[5]);
-    ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0); // without gain and place
+    ASSERT_EQ(Call(VX_SEQUENCER_STORE_SET), 0); // without gain and place
     Set(steps[4]);
     const auto show = [&] {
         Start();
         const std::string both = Take() + Take();
-        Tell(VX_SEQUENCER_SET_RUNNING, 0);
-        Tell(VX_SEQUENCER_SET_CONFIGURING, 1);
+        Call(VX_SEQUENCER_SET_RUNNING, 0);
+        Call(VX_SEQUENCER_SET_CONFIGURING, 1);
         return both;
     };
     const std::string before = show(), text = Saved();
@@ -409,8 +409,8 @@ TEST_F(Sequencer, StaysAsItWasWhenLoadingFails)
     const auto unchanged = [&] {
         Start();
         const bool sent = Take()[0] == 264 % 256 && Take()[0] == 0;
-        Tell(VX_SEQUENCER_SET_RUNNING, 0);
-        Tell(VX_SEQUENCER_SET_CONFIGURING, 1);
+        Call(VX_SEQUENCER_SET_RUNNING, 0);
+        Call(VX_SEQUENCER_SET_CONFIGURING, 1);
         return sent && Saved() == before && Camera().GetSettings() == settings;
     };
     const int malformed = TranslateErrorCode(error::unhandledException);

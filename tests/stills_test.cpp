@@ -53,7 +53,7 @@ struct PatientCamera final : Camera {
 
 struct Bench : SensorBench<PatientCamera, Ear> {
     explicit Bench(uint16_t id) : SensorBench(id, {.type = 0x40}) {}
-    template <class Record = int> int Tell(Group group, uint32_t number, Record record = {})
+    template <class Record = int> int Call(Group group, uint32_t number, Record record = {})
     {
         between.heard.clear();
         return CodeOf([&] { base.Command(group, number, BytesOf(record)); });
@@ -66,7 +66,7 @@ struct Bench : SensorBench<PatientCamera, Ear> {
     }
     void Search()
     {
-        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_POSITION, 72), 0); // a step from the sharp place
+        ASSERT_EQ(Call(Group::Focus, VX_FOCUS_SET_POSITION, 72), 0); // a step from the sharp place
         base.Command(Group::Focus, VX_FOCUS_START_ONCE, {});
         between.heard.clear();
     }
@@ -80,27 +80,27 @@ TEST(StillModules, SpeakAsTheirLinksWant)
     Bench first(mcb), second(fcb);
     EXPECT_TRUE(first.Heard({26, 0, 1, 0, 0x23, 11,   1, 0,    0x24, 60, 1, 0, 0x25,
                              60, 2, 0, 0, 0x37, 0x23, 0, 0xEA, 18,   0,  0, 0, 0}));
-    EXPECT_EQ(first.Tell(Group::Zoom, VX_ZOOM_SET, 20.0), 0);
+    EXPECT_EQ(first.Call(Group::Zoom, VX_ZOOM_SET, 20.0), 0);
     EXPECT_EQ(first.between.heard, (std::vector<Bytes>{{10, 0, 2, 0, 4, 0x61, 0, 0, 0, 0}}));
-    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_POSITION, 130), error::invalidParameter);
+    EXPECT_EQ(first.Call(Group::Focus, VX_FOCUS_SET_POSITION, 130), error::invalidParameter);
     EXPECT_TRUE(first.between.heard.empty());
-    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_POSITION, 1), 0);
+    EXPECT_EQ(first.Call(Group::Focus, VX_FOCUS_SET_POSITION, 1), 0);
     EXPECT_TRUE(first.Heard({10, 0, 2, 0, 128, 0x43, 0, 0, 0, 0}));
 
-    EXPECT_EQ(second.Tell(Group::Zoom, VX_ZOOM_SET, 16.1), error::invalidParameter);
-    EXPECT_EQ(second.Tell(Group::Zoom, VX_ZOOM_SET, 1.46), 0);
+    EXPECT_EQ(second.Call(Group::Zoom, VX_ZOOM_SET, 16.1), error::invalidParameter);
+    EXPECT_EQ(second.Call(Group::Zoom, VX_ZOOM_SET, 1.46), 0);
     EXPECT_TRUE(second.Heard({6, 2, 0, 1, 55, 0x61}));
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_POSITION, 60), 0);
+    EXPECT_EQ(second.Call(Group::Focus, VX_FOCUS_SET_POSITION, 60), 0);
     for (const int move : {0x40 | 63, 0x40 | 56, 0xC0 | 60})
         EXPECT_TRUE(second.Heard({6, 2, 0, 1, uint8_t(move), 0x43}));
-    EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 31), 0);
+    EXPECT_EQ(second.Call(Group::FaceDetection, VX_FACE_SET_SIZE, 31), 0);
     EXPECT_TRUE(second.Heard({5, 2, 0x0F, 0xB8, 0xFF}));
-    EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 32), error::invalidParameter);
+    EXPECT_EQ(second.Call(Group::FaceDetection, VX_FACE_SET_SIZE, 32), error::invalidParameter);
 
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX, VxPoint{}),
+    EXPECT_EQ(second.Call(Group::Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX, VxPoint{}),
               error::notSupportedByCamera);
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxSize{}), 0);
-    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
+    EXPECT_EQ(second.Call(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxSize{}), 0);
+    EXPECT_EQ(second.Call(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
     EXPECT_TRUE(second.between.heard.empty()); // a window of this module counts for stills alone
     second.base.SetTrigger(true);
     EXPECT_TRUE(second.Heard({5, 2, 0x01, 0x15, 192 - 115}));
@@ -155,7 +155,7 @@ TEST(StillModules, AFailedSearchLeavesTheLensToTheNextChange)
         EXPECT_FALSE(bench.Heard(towardsTheFarEnd)); // a task would have to wait for that
         if (std::exchange(simulation::Driver::failAt, 0)) break;
         EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_STATE), VX_FOCUS_GIVEN_UP);
-        EXPECT_EQ(bench.Tell(Group::Sharpness, VX_LEVEL_SET, at % 2), 0);
+        EXPECT_EQ(bench.Call(Group::Sharpness, VX_LEVEL_SET, at % 2), 0);
         EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_POSITION), 72);
         EXPECT_EQ(bench.simulated->Look().blur, 2);
     }
@@ -169,14 +169,14 @@ TEST(StillModules, TheMcb1172RenewsItsFacesUnlessTheyAreHeld)
         EXPECT_TRUE(bench.camera.RunTask());
         return bench.Get(Group::FaceDetection, VX_FACE_GET_COUNT);
     };
-    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ENABLE), 0);
+    ASSERT_EQ(bench.Call(Group::FaceDetection, VX_FACE_ENABLE), 0);
     EXPECT_EQ(countAfterTask(), 1);
-    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_HOLD), 0);
-    ASSERT_EQ(bench.Tell(Group::Zoom, VX_ZOOM_SET, 4.0), 0);
+    ASSERT_EQ(bench.Call(Group::FaceDetection, VX_FACE_HOLD), 0);
+    ASSERT_EQ(bench.Call(Group::Zoom, VX_ZOOM_SET, 4.0), 0);
     EXPECT_EQ(countAfterTask(), 1);
-    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_RELEASE), 0);
+    ASSERT_EQ(bench.Call(Group::FaceDetection, VX_FACE_RELEASE), 0);
     EXPECT_EQ(countAfterTask(), 0);
-    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_DISABLE), 0);
+    ASSERT_EQ(bench.Call(Group::FaceDetection, VX_FACE_DISABLE), 0);
     bench.camera.RunTask();
     EXPECT_FALSE(bench.camera.RunTask());
 }
@@ -227,7 +227,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
     std::mt19937 random(1);
     for (const uint16_t id : {uint16_t{mcb}, uint16_t{fcb}}) {
         Bench bench(id);
-        ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ENABLE), 0);
+        ASSERT_EQ(bench.Call(Group::FaceDetection, VX_FACE_ENABLE), 0);
         bench.between.spoil = [](uint8_t &byte) { byte = 0xFF; };
         struct {
             VxFaceList list{
@@ -244,9 +244,9 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         bench.base.SensorInitialize();
         bench.between.spoil = [&](uint8_t &byte) { byte = uint8_t(random()); };
         const std::function<void()> calls[] = {
-            [&] { bench.Tell(Group::Feature, VX_FEATURE_GET_MODULE_TIME, std::array<char, 16>()); },
-            [&] { bench.Tell(Group::Focus, VX_FOCUS_GET_DISTANCE); },
-            [&] { bench.Tell(Group::Focus, VX_FOCUS_STOP); },
+            [&] { bench.Call(Group::Feature, VX_FEATURE_GET_MODULE_TIME, std::array<char, 16>()); },
+            [&] { bench.Call(Group::Focus, VX_FOCUS_GET_DISTANCE); },
+            [&] { bench.Call(Group::Focus, VX_FOCUS_STOP); },
             [&] { bench.base.GetAutomatics()->Switch(sensor::Automatics::autoExposure, false); },
             [&] { bench.base.SensorInitialize(); },
         };

@@ -53,7 +53,7 @@ template <class Type> Type &At(Type *place)
 }
 
 // Without a buffer only the size is told.
-template <class Item> void Tell(const Item *items, size_t count, Item *buffer, size_t *size)
+template <class Item> void CopyOut(const Item *items, size_t count, Item *buffer, size_t *size)
 {
     Require(std::exchange(At(size), count) >= count || !buffer, Code::bufferTooSmall,
             "The buffer is too small");
@@ -179,7 +179,7 @@ TALVO_IPL_ENTRIES(DECLARE, REFUSE)
 
 // clang-format off
 ENTRY(Library_GetLastError, (int32_t *code, char *text, size_t *size),
-      At(code) = int32_t(lastError.code); Tell(lastError.why.data(), lastError.why.size() + 1, text, size))
+      At(code) = int32_t(lastError.code); CopyOut(lastError.why.data(), lastError.why.size() + 1, text, size))
 ENTRY(PixelFormat_CalculateStorageSizeOfPixels, (uint32_t format, uint64_t pixels, uint64_t *out),
       At(out) = FormatOf(format).BytesOf(pixels))
 
@@ -216,7 +216,7 @@ ENTRY(AdaptiveHotpixelCorrector_SetSensitivity, (Handle it, uint32_t level), As<
 ENTRY(AdaptiveHotpixelCorrector_SetGainFactorPercent, (Handle it, uint32_t percent), As<HotpixelCorrector>(it).gainPercent = percent)
 ENTRY(AdaptiveHotpixelCorrector_Detect, (Handle it, Handle image), As<HotpixelCorrector>(it).Detect(WithChannels(image, false)))
 ENTRY(AdaptiveHotpixelCorrector_GetHotpixels, (Handle it, Point *buffer, size_t *count),
-      const auto &found = As<HotpixelCorrector>(it).found; Tell(found.data(), found.size(), buffer, count))
+      const auto &found = As<HotpixelCorrector>(it).found; CopyOut(found.data(), found.size(), buffer, count))
 ENTRY(AdaptiveHotpixelCorrector_Correct, (Handle it, Handle image, const Point *points, size_t count, Handle *out),
       As<HotpixelCorrector>(it); Correct(WithChannels(image, false), {points, count}, out))
 // clang-format on

@@ -504,9 +504,9 @@ int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint
 int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        const auto tell = [](bool absolute) { return Value(absolute ? VX_POSITION_ABSOLUTE : 0); };
-        if (x == VX_POSITION_QUERY_ABSOLUTE_X) return tell(PlacesAtAoi(camera).x);
-        if (x == VX_POSITION_QUERY_ABSOLUTE_Y) return tell(PlacesAtAoi(camera).y);
+        const auto answer = [](bool absolute) { return Value(absolute ? VX_POSITION_ABSOLUTE : 0); };
+        if (x == VX_POSITION_QUERY_ABSOLUTE_X) return answer(PlacesAtAoi(camera).x);
+        if (x == VX_POSITION_QUERY_ABSOLUTE_Y) return answer(PlacesAtAoi(camera).y);
         VxPoint position{x, y};
         Run(camera, VX_AOI_SET_POSITION, &position, sizeof position);
         return {};

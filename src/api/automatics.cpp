@@ -53,7 +53,7 @@ struct Argument {
     }
     uint32_t Unsigned() const { return static_cast<uint32_t>(Whole()); } // below 0: above all limits
     bool IsOn() const { return Number() > 0; }
-    void Tell(double value) const
+    void Return(double value) const
     {
         CheckPointer(at);
         *at = value;
@@ -70,17 +70,17 @@ struct Request {
     const bool inSensor = automatics.RunningInSensor(); // the sensor's own automatics run, and answer
     sensor::Module *const module = sensor.GetModule();  // balances white itself; null: there is none
 
-    void Tell(double value) const { first.Tell(value); }
-    void Tell(Own own, double ours) const { Tell(inSensor ? sensor.GetAutomatics()->Get(own) : ours); }
-    void TellRange(double least, double most) const
+    void Return(double value) const { first.Return(value); }
+    void Return(Own own, double ours) const { Return(inSensor ? sensor.GetAutomatics()->Get(own) : ours); }
+    void ReturnRange(double least, double most) const
     {
         CheckPointer(second.at);
-        first.Tell(least), second.Tell(most);
+        first.Return(least), second.Return(most);
     }
-    void TellEither(double one, double other) const
+    void ReturnEither(double one, double other) const
     {
-        if (first) first.Tell(one);
-        if (second) second.Tell(other);
+        if (first) first.Return(one);
+        if (second) second.Return(other);
     }
 };
 using R = const Request &;
@@ -133,7 +133,8 @@ void SetReference(R r)
 
 void GetDefaultReference(R r)
 {
-    With(reference, r).Tell(r.inSensor ? r.sensor.DefaultSettings().automatics.reference : Light().reference);
+    With(reference, r)
+        .Return(r.inSensor ? r.sensor.DefaultSettings().automatics.reference : Light().reference);
 }
 
 void SetHighestGain(R r)
@@ -155,7 +156,7 @@ void SetLongestExposure(R r)
 void GetLongestExposure(R r)
 {
     With(longestExposure, r)
-        .Tell(Own::LongestExposure, r.now.brightness.Longest(r.sensor.Chip().Exposures()));
+        .Return(Own::LongestExposure, r.now.brightness.Longest(r.sensor.Chip().Exposures()));
 }
 
 uint32_t SpeedOf(R r)
@@ -189,9 +190,9 @@ void SetSkip(R r)
 
 void GetSkipRange(R r)
 {
-    if (!r.inSensor) return r.TellRange(0, mostSkip);
+    if (!r.inSensor) return r.ReturnRange(0, mostSkip);
     r.sensor.GetAutomatics()->Get(Own::Interval); // fails for a sensor without an interval
-    r.TellRange(Automatics::leastInterval, Automatics::mostInterval);
+    r.ReturnRange(Automatics::leastInterval, Automatics::mostInterval);
 }
 
 template <Automatics::Function function> void SwitchInSensor(R r)
@@ -200,7 +201,7 @@ template <Automatics::Function function> void SwitchInSensor(R r)
 }
 template <uint32_t functions> void RunsInSensor(R r)
 {
-    r.Tell((r.automatics.RunningInSensor() & functions) != 0);
+    r.Return((r.automatics.RunningInSensor() & functions) != 0);
 }
 
 // ---- White balance
@@ -236,19 +237,19 @@ void SetModuleBalance(R r)
 
 void GetOffsets(R r)
 {
-    if (!r.module) return r.TellEither(r.now.balance.offsetRed, r.now.balance.offsetBlue);
+    if (!r.module) return r.ReturnEither(r.now.balance.offsetRed, r.now.balance.offsetBlue);
     const auto [red, blue] = r.module->ReachedBalance();
-    r.TellEither(std::round(red), std::round(blue));
+    r.ReturnEither(std::round(red), std::round(blue));
 }
 
 template <int sensor::Scale::*end> void GetOffsetLimits(R r)
 {
-    r.TellEither(OffersOf(r).balance[0].*end, OffersOf(r).balance[1].*end);
+    r.ReturnEither(OffersOf(r).balance[0].*end, OffersOf(r).balance[1].*end);
 }
 
 void GetDefaultOffsets(R r)
 {
-    r.TellEither(OffersOf(r).standard.balance[0], OffersOf(r).standard.balance[1]);
+    r.ReturnEither(OffersOf(r).standard.balance[0], OffersOf(r).standard.balance[1]);
 }
 
 // Switched off, the module keeps the balance that it has reached.
@@ -355,45 +356,45 @@ struct Code {
 // clang-format off
 constexpr Code codes[] = {
     {VX_AUTO_SET_GAIN,              [](R r) { r.automatics.SwitchGain(r.first.IsOn()); }},
-    {VX_AUTO_GET_GAIN,              [](R r) { r.Tell(r.now.brightness.gain); }},
+    {VX_AUTO_GET_GAIN,              [](R r) { r.Return(r.now.brightness.gain); }},
     {VX_AUTO_SET_EXPOSURE,          [](R r) { SwitchAutoExposure(r.camera, r.first.IsOn()); }},
-    {VX_AUTO_GET_EXPOSURE,          [](R r) { r.Tell(r.now.brightness.exposure); }},
+    {VX_AUTO_GET_EXPOSURE,          [](R r) { r.Return(r.now.brightness.exposure); }},
     {VX_AUTO_SET_FRAME_RATE,        [](R r) { r.automatics.SwitchFrameRate(r.first.IsOn()); }},
-    {VX_AUTO_GET_FRAME_RATE,        [](R r) { r.Tell(r.now.brightness.frameRate); }},
+    {VX_AUTO_GET_FRAME_RATE,        [](R r) { r.Return(r.now.brightness.frameRate); }},
     {VX_AUTO_SET_REFERENCE,         SetReference},
-    {VX_AUTO_GET_REFERENCE,         [](R r) { With(reference, r).Tell(Own::Reference, r.now.brightness.reference); }},
+    {VX_AUTO_GET_REFERENCE,         [](R r) { With(reference, r).Return(Own::Reference, r.now.brightness.reference); }},
     {VX_AUTO_GET_REFERENCE_DEFAULT, GetDefaultReference},
     {VX_AUTO_SET_HIGHEST_GAIN,      SetHighestGain},
-    {VX_AUTO_GET_HIGHEST_GAIN,      [](R r) { With(highestGain, r).Tell(Own::HighestGain, r.now.brightness.highestGain); }},
+    {VX_AUTO_GET_HIGHEST_GAIN,      [](R r) { With(highestGain, r).Return(Own::HighestGain, r.now.brightness.highestGain); }},
     {VX_AUTO_SET_LONGEST_EXPOSURE,  SetLongestExposure},
     {VX_AUTO_GET_LONGEST_EXPOSURE,  GetLongestExposure},
     {VX_AUTO_SET_SPEED,             SetSpeed},
-    {VX_AUTO_GET_SPEED,             [](R r) { With(speed, r).Tell(Own::Speed, r.now.brightness.speed); }},
+    {VX_AUTO_GET_SPEED,             [](R r) { With(speed, r).Return(Own::Speed, r.now.brightness.speed); }},
     {VX_AUTO_SET_ONCE,              [](R r) { Set(r, &Light::once, r.first.IsOn()); }},
-    {VX_AUTO_GET_ONCE,              [](R r) { r.Tell(r.now.brightness.once); }},
+    {VX_AUTO_GET_ONCE,              [](R r) { r.Return(r.now.brightness.once); }},
     {VX_AUTO_SET_HYSTERESIS,        [](R r) { Set(r, &Light::hysteresis, HysteresisOf(OfLibrary(r))); }},
-    {VX_AUTO_GET_HYSTERESIS,        [](R r) { OfLibrary(r).Tell(r.now.brightness.hysteresis); }},
-    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](R r) { OfLibrary(r).TellRange(0, mostHysteresis); }},
+    {VX_AUTO_GET_HYSTERESIS,        [](R r) { OfLibrary(r).Return(r.now.brightness.hysteresis); }},
+    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](R r) { OfLibrary(r).ReturnRange(0, mostHysteresis); }},
     {VX_AUTO_SET_SKIP,              SetSkip},
-    {VX_AUTO_GET_SKIP,              [](R r) { r.Tell(Own::Interval, r.now.brightnessSkip[r.triggered]); }},
+    {VX_AUTO_GET_SKIP,              [](R r) { r.Return(Own::Interval, r.now.brightnessSkip[r.triggered]); }},
     {VX_AUTO_GET_SKIP_RANGE,        GetSkipRange},
 
     {VX_AUTO_SET_WHITE_BALANCE,                  SwitchWhiteBalance},
-    {VX_AUTO_GET_WHITE_BALANCE,                  [](R r) { r.Tell(r.now.balances); }},
+    {VX_AUTO_GET_WHITE_BALANCE,                  [](R r) { r.Return(r.now.balances); }},
     {VX_AUTO_SET_WHITE_BALANCE_OFFSETS,          SetOffsets},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS,          GetOffsets},
     {VX_AUTO_SET_WHITE_BALANCE_GAINS,            SetGainRange},
-    {VX_AUTO_GET_WHITE_BALANCE_GAINS,            [](R r) { r.TellEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
+    {VX_AUTO_GET_WHITE_BALANCE_GAINS,            [](R r) { r.ReturnEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
     {VX_AUTO_SET_WHITE_BALANCE_SPEED,            [](R r) { Set(r, &Balance::speed, SpeedOf(r)); }},
-    {VX_AUTO_GET_WHITE_BALANCE_SPEED,            [](R r) { r.Tell(r.now.balance.speed); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SPEED,            [](R r) { r.Return(r.now.balance.speed); }},
     {VX_AUTO_SET_WHITE_BALANCE_ONCE,             [](R r) { Set(r, &Balance::once, r.first.IsOn()); }},
-    {VX_AUTO_GET_WHITE_BALANCE_ONCE,             [](R r) { r.Tell(r.now.balance.once); }},
+    {VX_AUTO_GET_WHITE_BALANCE_ONCE,             [](R r) { r.Return(r.now.balance.once); }},
     {VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS,       [](R r) { Set(r, &Balance::hysteresis, HysteresisOf(r)); }},
-    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS,       [](R r) { r.Tell(r.now.balance.hysteresis); }},
-    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](R r) { r.TellRange(0, mostHysteresis); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS,       [](R r) { r.Return(r.now.balance.hysteresis); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](R r) { r.ReturnRange(0, mostHysteresis); }},
     {VX_AUTO_SET_WHITE_BALANCE_SKIP,             SetBalanceSkip},
-    {VX_AUTO_GET_WHITE_BALANCE_SKIP,             [](R r) { r.Tell(r.now.balanceSkip[r.triggered]); }},
-    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](R r) { r.TellRange(0, mostSkip); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP,             [](R r) { r.Return(r.now.balanceSkip[r.triggered]); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](R r) { r.ReturnRange(0, mostSkip); }},
 
     {VX_AUTO_SET_SENSOR_GAIN,              SwitchInSensor<Automatics::autoGain>},
     {VX_AUTO_GET_SENSOR_GAIN,              RunsInSensor<ownGain>},
@@ -405,33 +406,33 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_SENSOR_FRAME_RATE,        RunsInSensor<Automatics::autoFrameRate>},
 
     {VX_AUTO_SET_SENSOR_WHITE_BALANCE,          SwitchModuleBalance},
-    {VX_AUTO_GET_SENSOR_WHITE_BALANCE,          [](R r) { r.Tell(r.module && ModuleNow(r).balancesItself ? ModuleNow(r).lamp : 0); }},
+    {VX_AUTO_GET_SENSOR_WHITE_BALANCE,          [](R r) { r.Return(r.module && ModuleNow(r).balancesItself ? ModuleNow(r).lamp : 0); }},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
 
     {VX_AUTO_SET_EXPOSURE_METERING,              SetMetering<0>},
     {VX_AUTO_SET_GAIN_METERING,                  SetMetering<1>},
-    {VX_AUTO_GET_EXPOSURE_METERING,              [](R r) { r.Tell(ModuleNow(r).metering[0]); }},
-    {VX_AUTO_GET_GAIN_METERING,                  [](R r) { r.Tell(ModuleNow(r).metering[1]); }},
+    {VX_AUTO_GET_EXPOSURE_METERING,              [](R r) { r.Return(ModuleNow(r).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING,                  [](R r) { r.Return(ModuleNow(r).metering[1]); }},
     {VX_AUTO_SET_BACKLIGHT_COMPENSATION,         [](R r) { Set(r, &Module::backlight, std::abs(WithBacklight(r).first.Number()) > 0.9); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION,         [](R r) { WithBacklight(r).Tell(ModuleNow(r).backlight); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_RANGE,   [](R r) { WithBacklight(r).TellRange(0, 1); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_STEP,    [](R r) { WithBacklight(r).Tell(1); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_DEFAULT, [](R r) { WithBacklight(r).Tell(0); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION,         [](R r) { WithBacklight(r).Return(ModuleNow(r).backlight); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_RANGE,   [](R r) { WithBacklight(r).ReturnRange(0, 1); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_STEP,    [](R r) { WithBacklight(r).Return(1); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_DEFAULT, [](R r) { WithBacklight(r).Return(0); }},
 
-    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT,     [](R r) { r.Tell(Standard(r).metering[0]); }},
-    {VX_AUTO_GET_GAIN_METERING_DEFAULT,         [](R r) { r.Tell(Standard(r).metering[1]); }},
+    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT,     [](R r) { r.Return(Standard(r).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING_DEFAULT,         [](R r) { r.Return(Standard(r).metering[1]); }},
     {VX_AUTO_SET_EXPOSURE_COMPENSATION,         [](R r) { Set(r, &Module::compensation, WithCompensation(r).first.Number()); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION,         [](R r) { WithCompensation(r).Tell(ModuleNow(r).compensation); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).TellRange(-Module::mostCompensation, Module::mostCompensation); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](R r) { WithCompensation(r).Tell(1 / 3.0); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](R r) { WithCompensation(r).Tell(0); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION,         [](R r) { WithCompensation(r).Return(ModuleNow(r).compensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).ReturnRange(-Module::mostCompensation, Module::mostCompensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](R r) { WithCompensation(r).Return(1 / 3.0); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](R r) { WithCompensation(r).Return(0); }},
     {VX_AUTO_SET_FACE_METERING,                 SetFaceMetering},
-    {VX_AUTO_GET_FACE_METERING,                 [](R r) { WithFaces(r).Tell(ModuleNow(r).faces.leadsExposure); }},
+    {VX_AUTO_GET_FACE_METERING,                 [](R r) { WithFaces(r).Return(ModuleNow(r).faces.leadsExposure); }},
     {VX_AUTO_SET_SENSOR_MODE,                   [](R r) { Set(r, &Module::automaticMode, WithModes(r).first.Unsigned()); }},
-    {VX_AUTO_GET_SENSOR_MODE,                   [](R r) { WithModes(r).Tell(ModuleNow(r).automaticMode); }},
-    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,           [](R r) { WithModes(r).Tell(Standard(r).automaticMode); }},
+    {VX_AUTO_GET_SENSOR_MODE,                   [](R r) { WithModes(r).Return(ModuleNow(r).automaticMode); }},
+    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,           [](R r) { WithModes(r).Return(Standard(r).automaticMode); }},
 };
 // clang-format on
 

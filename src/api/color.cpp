@@ -86,7 +86,7 @@ Answer QueryColorCorrection(const renderer::ColorCorrection &correction, uint32_
     Fail(error::invalidParameter);
 }
 
-int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
+int ReturnSize(const char *name, uint32_t handle, int size, uint32_t *answer)
 {
     return Call(name, handle, [=](CDevice &) {
         CheckPointer(answer);
@@ -183,10 +183,10 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 
 int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes)
 {
-    return TellSize(__func__, handle, formats::ColorModeBytesPerPixel(color_mode), bytes);
+    return ReturnSize(__func__, handle, formats::ColorModeBytesPerPixel(color_mode), bytes);
 }
 
 int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits)
 {
-    return TellSize(__func__, handle, formats::ColorModeBitsPerPixel(color_mode), bits);
+    return ReturnSize(__func__, handle, formats::ColorModeBitsPerPixel(color_mode), bits);
 }

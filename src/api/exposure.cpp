@@ -184,5 +184,5 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
 
 int vx_GetExposureRange(uint32_t handle, double *min, double *max, double *step)
 {
-    return Call(__func__, handle, [=](CDevice &camera) { Tell(Exposures(camera), min, max, step); });
+    return Call(__func__, handle, [=](CDevice &camera) { ReturnRange(Exposures(camera), min, max, step); });
 }

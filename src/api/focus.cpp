@@ -16,7 +16,7 @@ constexpr uint32_t supported = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_
 
 constexpr uint16_t defaultResponseTime = Settings().responseTime;
 
-template <auto value> auto Tell(LensBoard &) { return value; }
+template <auto value> auto Constant(LensBoard &) { return value; }
 template <auto member, class Record> Record Get(LensBoard &lens)
 {
     return static_cast<Record>(lens.GetSettings().*member);
@@ -60,7 +60,7 @@ VxSize GetLeastArea(LensBoard &) { return {LensBoard::leastSide, LensBoard::leas
 
 // clang-format off
 constexpr CommandOf<LensBoard &> commands[] = {
-    Row<Tell<supported>>(VX_FOCUS_GET_SUPPORTED),
+    Row<Constant<supported>>(VX_FOCUS_GET_SUPPORTED),
     Row(VX_FOCUS_STOP,              [](LensBoard &lens) { lens.Stop(); }),
     Row(VX_FOCUS_START_CONTINUOUS,  [](LensBoard &lens) { lens.StartContinuous(); }),
     Row(VX_FOCUS_GET_CONTINUOUS,    [](LensBoard &lens) { return uint32_t(lens.IsContinuous()); }),
@@ -74,15 +74,15 @@ constexpr CommandOf<LensBoard &> commands[] = {
     Row(VX_FOCUS_SET_AREA,          [](LensBoard &lens, VxFocusArea area) { lens.SetArea(area); }),
     Row(VX_FOCUS_SET_CALLBACK,      [](LensBoard &lens, VxFocusCallback next) { lens.SetCallback(next); }),
 
-    Row<Tell<LensBoard::measures>>             (VX_FOCUS_GET_MEASURE_SUPPORTED),
+    Row<Constant<LensBoard::measures>>         (VX_FOCUS_GET_MEASURE_SUPPORTED),
     Row<Set<&Settings::measure, uint32_t>>     (VX_FOCUS_SET_MEASURE),
     Row<Get<&Settings::measure, uint32_t>>     (VX_FOCUS_GET_MEASURE),
-    Row<Tell<Settings().measure>>              (VX_FOCUS_GET_MEASURE_DEFAULT),
-    Row<Tell<LensBoard::searches>>             (VX_FOCUS_GET_SEARCH_SUPPORTED),
+    Row<Constant<Settings().measure>>          (VX_FOCUS_GET_MEASURE_DEFAULT),
+    Row<Constant<LensBoard::searches>>         (VX_FOCUS_GET_SEARCH_SUPPORTED),
     Row<Set<&Settings::search, uint32_t>>      (VX_FOCUS_SET_SEARCH),
     Row<Get<&Settings::search, uint32_t>>      (VX_FOCUS_GET_SEARCH),
-    Row<Tell<Settings().search>>               (VX_FOCUS_GET_SEARCH_DEFAULT),
-    Row<Tell<1U>>                              (VX_FOCUS_GET_AREA_COUNT),
+    Row<Constant<Settings().search>>           (VX_FOCUS_GET_SEARCH_DEFAULT),
+    Row<Constant<1U>>                          (VX_FOCUS_GET_AREA_COUNT),
     Row<GetArea>                               (VX_FOCUS_GET_AREA),
     Row<GetLeastArea>                          (VX_FOCUS_GET_AREA_SIZE_MIN),
     Row<SetPreset>                             (VX_FOCUS_SET_AREA_PRESET),
@@ -91,10 +91,10 @@ constexpr CommandOf<LensBoard &> commands[] = {
     Row<GetDefaultLimits>                      (VX_FOCUS_GET_LIMITS_DEFAULT),
     Row<Set<&Settings::responseTime, uint16_t>>(VX_FOCUS_SET_RESPONSE_TIME),
     Row<Get<&Settings::responseTime, uint16_t>>(VX_FOCUS_GET_RESPONSE_TIME),
-    Row<Tell<defaultResponseTime>>             (VX_FOCUS_GET_RESPONSE_TIME_DEFAULT),
+    Row<Constant<defaultResponseTime>>         (VX_FOCUS_GET_RESPONSE_TIME_DEFAULT),
     Row<Set<&Settings::step, uint8_t>>         (VX_FOCUS_SET_STEP),
     Row<Get<&Settings::step, uint8_t>>         (VX_FOCUS_GET_STEP),
-    Row<Tell<Settings().step>>                 (VX_FOCUS_GET_STEP_DEFAULT),
+    Row<Constant<Settings().step>>             (VX_FOCUS_GET_STEP_DEFAULT),
 };
 // clang-format on
 

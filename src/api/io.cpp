@@ -233,7 +233,7 @@ constexpr Command commands[] = {
     Row<SetFlashOption>(VX_IO_SET_FLASH_OPTION),
 };
 
-Answer Tell(uint32_t mask) { return Value(static_cast<int>(mask)); }
+Answer AnswerWith(uint32_t mask) { return Value(static_cast<int>(mask)); }
 
 } // namespace
 
@@ -252,13 +252,13 @@ int vx_SetIO(uint32_t handle, uint32_t levels)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         switch (levels) {
         case VX_QUERY:
-            return Tell(camera.lines.ReadLevels());
+            return AnswerWith(camera.lines.ReadLevels());
         case VX_IO_QUERY_FIXED_LEVELS:
-            return Tell(camera.lines.ReadLevels(Packet::TriggerAndFlash));
+            return AnswerWith(camera.lines.ReadLevels(Packet::TriggerAndFlash));
         case VX_IO_QUERY_EXTRA_LEVELS:
-            return Tell(camera.lines.ReadLevels(Packet::ExtraInputs));
+            return AnswerWith(camera.lines.ReadLevels(Packet::ExtraInputs));
         case VX_IO_QUERY_LINES:
-            return Tell(camera.lines.Facts().all);
+            return AnswerWith(camera.lines.Facts().all);
         }
         SetLevels(camera, levels);
         return {};
@@ -270,11 +270,11 @@ int vx_SetIOMask(uint32_t handle, uint32_t outputs)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         switch (outputs) {
         case VX_QUERY:
-            return Tell(GetOutputs(camera));
+            return AnswerWith(GetOutputs(camera));
         case VX_IO_QUERY_INPUTS_SUPPORTED:
-            return Tell(camera.lines.Facts().inputs);
+            return AnswerWith(camera.lines.Facts().inputs);
         case VX_IO_QUERY_OUTPUTS_SUPPORTED:
-            return Tell(camera.lines.Facts().outputs);
+            return AnswerWith(camera.lines.Facts().outputs);
         }
         SetOutputs(camera, outputs);
         return {};

@@ -26,7 +26,10 @@ uint32_t WordOf(Given bytes)
     return word;
 }
 
-void Tell(uint32_t word, Bytes bytes) { std::memcpy(bytes.data(), &word, std::min(bytes.size(), wordBytes)); }
+void PutWord(uint32_t word, Bytes bytes)
+{
+    std::memcpy(bytes.data(), &word, std::min(bytes.size(), wordBytes));
+}
 
 uint16_t BoardAddress(uint32_t first, size_t bytes)
 {
@@ -38,7 +41,7 @@ void ReadBoard(CDevice &camera, uint32_t first, Bytes data)
 {
     uint16_t address = BoardAddress(first, data.size());
     for (size_t at = 0; at < data.size(); at += wordBytes)
-        Tell(ofBoard.Read(camera.driver, address++, 1), data.subspan(at));
+        PutWord(ofBoard.Read(camera.driver, address++, 1), data.subspan(at));
 }
 
 void WriteBoard(CDevice &camera, uint32_t first, Given data, Given mask)
@@ -136,7 +139,7 @@ int vx_ReadFPGARegister(uint32_t handle, uint32_t space, uint32_t address, void 
         Require(data && size > 0);
         Require(space <= VX_SPACE_SENSOR, error::notSupportedByCamera);
         const Bytes bytes(static_cast<std::byte *>(data), static_cast<size_t>(size));
-        if (space > VX_SPACE_BOARD) return Tell(ReadWord(camera, space, address, bytes.size()), bytes);
+        if (space > VX_SPACE_BOARD) return PutWord(ReadWord(camera, space, address, bytes.size()), bytes);
         Require(bytes.size() <= LogicBlock::mostRead);
         space == VX_SPACE_BOARD ? ReadBoard(camera, address, bytes)
                                 : ReadLogic(camera, space, address, bytes);

@@ -31,7 +31,7 @@ inline void CheckApplied(CDevice &camera, KEM_RETURN_CODE code)
     if (code != error::none) Fail(camera.IsSilent() ? error::noCamera : error::unspecified);
 }
 
-inline void Tell(const sensor::Range &range, double *min, double *max, double *step)
+inline void ReturnRange(const sensor::Range &range, double *min, double *max, double *step)
 {
     if (min) *min = range.min;
     if (max) *max = range.max;

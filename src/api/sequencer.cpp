@@ -56,11 +56,11 @@ void Save(CDevice &camera, void *file, uint32_t)
 
 void GetValue(CDevice &camera, void *record, uint32_t size)
 {
-    const auto tell = [=](const auto &value) {
+    const auto copy = [=](const auto &value) {
         Require(record && size == sizeof value);
         std::memcpy(record, &value, sizeof value);
     };
-    std::visit(tell, Of(camera).GetValue());
+    std::visit(copy, Of(camera).GetValue());
 }
 
 constexpr Command commands[] = {

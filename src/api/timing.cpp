@@ -90,7 +90,7 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
 int vx_GetFrameTimeRange(uint32_t handle, double *min, double *max, double *step)
 {
     return Call(__func__, handle,
-                [=](CDevice &camera) { Tell(camera.Sensor().Chip().FrameTimes(), min, max, step); });
+                [=](CDevice &camera) { ReturnRange(camera.Sensor().Chip().FrameTimes(), min, max, step); });
 }
 
 int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration)

@@ -15,7 +15,7 @@ struct Parts {
 };
 using Table = std::span<const CommandOf<Parts &>>;
 
-template <auto value> auto Tell(Parts &) { return value; }
+template <auto value> auto Constant(Parts &) { return value; }
 template <auto member> auto Get(Parts &parts) { return parts.now.*member; }
 template <auto member> auto GetStandard(Parts &parts) { return parts.module.offers.standard.*member; }
 template <auto scale> int GetMin(Parts &parts) { return (parts.module.offers.*scale).min; }
@@ -26,9 +26,9 @@ template <auto member, class Value = int> void Set(Parts &parts, Value value)
 }
 
 template <auto member, auto scale> constexpr CommandOf<Parts &> levelCommands[] = {
-    Row<Tell<1>>(VX_LEVEL_GET_SUPPORTED), Row<Get<member>>(VX_LEVEL_GET),
-    Row<GetMin<scale>>(VX_LEVEL_GET_MIN), Row<GetMax<scale>>(VX_LEVEL_GET_MAX),
-    Row<Tell<1>>(VX_LEVEL_GET_STEP),      Row<GetStandard<member>>(VX_LEVEL_GET_DEFAULT),
+    Row<Constant<1>>(VX_LEVEL_GET_SUPPORTED), Row<Get<member>>(VX_LEVEL_GET),
+    Row<GetMin<scale>>(VX_LEVEL_GET_MIN),     Row<GetMax<scale>>(VX_LEVEL_GET_MAX),
+    Row<Constant<1>>(VX_LEVEL_GET_STEP),      Row<GetStandard<member>>(VX_LEVEL_GET_DEFAULT),
     Row<Set<member>>(VX_LEVEL_SET),
 };
 
@@ -46,7 +46,7 @@ std::array<double, 3> GetZoomRange(Parts &parts)
 }
 
 constexpr CommandOf<Parts &> zoomCommands[] = {
-    Row<Tell<1>>(VX_ZOOM_GET_SUPPORTED),
+    Row<Constant<1>>(VX_ZOOM_GET_SUPPORTED),
     Row<SetZoom>(VX_ZOOM_SET),
     Row<Get<&Settings::zoom>>(VX_ZOOM_GET),
     Row<GetZoomRange>(VX_ZOOM_GET_RANGE),
@@ -96,7 +96,7 @@ constexpr CommandOf<Parts &> focusCommands[] = {
     Row<SetPlace>                             (VX_FOCUS_SET_POSITION),
     Row<GetMin<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_POSITION_MIN),
     Row<GetMax<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_POSITION_MAX),
-    Row<Tell<1>>                              (VX_FOCUS_GET_POSITION_STEP),
+    Row<Constant<1>>                          (VX_FOCUS_GET_POSITION_STEP),
     Row<Set<&Settings::window, FocusWindow>>  (VX_FOCUS_SET_WINDOW),
     Row<Get<&Settings::window>>               (VX_FOCUS_GET_WINDOW),
     Row<GetStandard<&Settings::window>>       (VX_FOCUS_GET_WINDOW_DEFAULT),
@@ -106,7 +106,7 @@ constexpr CommandOf<Parts &> focusCommands[] = {
     Row<GetLeastWindow>                       (VX_FOCUS_GET_WINDOW_SIZE_MIN),
     Row<Both<VxSize, FocusWindow::whole>>     (VX_FOCUS_GET_WINDOW_SIZE_MAX),
     Row<Both<VxSize, 1>>                      (VX_FOCUS_GET_WINDOW_SIZE_STEP),
-    Row<Tell<1>>                              (VX_FOCUS_HAS_SINGLE_SEARCH),
+    Row<Constant<1>>                          (VX_FOCUS_HAS_SINGLE_SEARCH),
 };
 // clang-format on
 

@@ -38,7 +38,7 @@ struct StillModule::Commands {
     using Self = StillModule;
     using Search = ModuleSettings::FaceSearch;
 
-    template <uint32_t value> static uint32_t Tell(Self &) { return value; }
+    template <uint32_t value> static uint32_t Constant(Self &) { return value; }
     template <auto member> static uint32_t Get(Self &self) { return self.now.faces.*member; }
     template <auto member> static void Set(Self &self, uint32_t value)
     {
@@ -68,14 +68,14 @@ struct StillModule::Commands {
     {
         // clang-format off
         static constexpr CommandOf<Self &> zoom[] = {
-            Row<Tell<1>>(VX_ZOOM_GET_SUPPORTED),
+            Row<Constant<1>>(VX_ZOOM_GET_SUPPORTED),
             Row<ListZoomFactors>(VX_ZOOM_GET_LIST),
             Row(VX_ZOOM_GET_COUNT, [](Self &) { return uint32_t(ZoomFactors().size()); }),
             Row(VX_ZOOM_SET,       [](Self &self, double factor) { self.Adjust(self.now.zoom, factor); }),
             Row(VX_ZOOM_GET,       [](Self &self) { return self.now.zoom; }),
         };
         static constexpr CommandOf<Self &> steadying[] = {
-            Row<Tell<1>>(VX_STABILIZATION_GET_SUPPORTED),
+            Row<Constant<1>>(VX_STABILIZATION_GET_SUPPORTED),
             Row(VX_STABILIZATION_DISABLE, [](Self &self) { self.Adjust(self.now.steadies, false); }),
             Row(VX_STABILIZATION_ENABLE,  [](Self &self) { self.Adjust(self.now.steadies, true); }),
             Row(VX_STABILIZATION_GET, [](Self &self) -> uint32_t { return self.now.steadies; }),
@@ -93,8 +93,8 @@ struct StillModule::Commands {
             Row<Get<&Search::most>>                (VX_FACE_GET_COUNT_LIMIT),
             Row<Set<&Search::size>>                (VX_FACE_SET_SIZE),
             Row<Get<&Search::size>>                (VX_FACE_GET_SIZE),
-            Row<Tell<320>>                         (VX_FACE_GET_WIDTH),
-            Row<Tell<240>>                         (VX_FACE_GET_HEIGHT),
+            Row<Constant<320>>                     (VX_FACE_GET_WIDTH),
+            Row<Constant<240>>                     (VX_FACE_GET_HEIGHT),
             Row<ListFaces>                         (VX_FACE_GET_LIST),
             Row(VX_FACE_GET_COUNT,           [](Self &self) { return uint32_t(self.FoundFaces().size()); }),
             Row(VX_FACE_GET_COUNT_LIMIT_MAX, [](Self &self) { return uint32_t(self.traits.mostFaces); }),

@@ -386,7 +386,7 @@ private:
 struct FcbMa130::Own {
     using Self = FcbMa130;
 
-    template <auto value> static auto Tell(Self &) { return value; }
+    template <auto value> static auto Constant(Self &) { return value; }
     template <auto member> static uint32_t Get(Self &self) { return self.now.*member; }
     template <auto member> static void Switch(Self &self, uint32_t on)
     {
@@ -447,27 +447,27 @@ struct FcbMa130::Own {
             Row(VX_FOCUS_GET_CONTINUOUS,   [](Self &self) -> uint32_t { return self.now.focusesItself || self.search; }),
             Row(VX_FOCUS_SET_FREE_WINDOW,  [](Self &self, uint32_t on) { self.Adjust(self.now.freeWindow, on == 1); }),
             Row<Get<&S::freeWindow>>       (VX_FOCUS_HAS_SINGLE_SEARCH),
-            Row<Tell<lastWindow>>          (VX_FOCUS_GET_WINDOW_POSITION_MAX),
-            Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MIN),
-            Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MAX),
-            Row<Tell<VxSize{0, 0}>>        (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+            Row<Constant<lastWindow>>      (VX_FOCUS_GET_WINDOW_POSITION_MAX),
+            Row<Constant<sides>>           (VX_FOCUS_GET_WINDOW_SIZE_MIN),
+            Row<Constant<sides>>           (VX_FOCUS_GET_WINDOW_SIZE_MAX),
+            Row<Constant<VxSize{0, 0}>>    (VX_FOCUS_GET_WINDOW_SIZE_STEP),
             Row<ChooseWindow>              (VX_FOCUS_SET_WINDOW_PRESET),
             Row<Get<&S::windowPreset>>     (VX_FOCUS_GET_WINDOW_PRESET),
-            Row<Tell<0>>                   (VX_FOCUS_GET_WINDOW_PRESET_DEFAULT),
+            Row<Constant<0>>               (VX_FOCUS_GET_WINDOW_PRESET_DEFAULT),
             Row<Step>                      (VX_FOCUS_MOVE),
         };
         static constexpr CommandOf<Self &> features[] = {
             Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_REDUCTION),
             Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_REDUCTION),
-            Row<Tell<0>>                 (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
+            Row<Constant<0>>             (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
             Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
             Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
-            Row<Tell<0>>                 (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
+            Row<Constant<0>>             (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
             Row<GetTime>                 (VX_FEATURE_GET_MODULE_TIME),
-            Row<Tell<1>>                 (VX_FEATURE_HAS_MODULE_TIME),
+            Row<Constant<1>>             (VX_FEATURE_HAS_MODULE_TIME),
         };
         static constexpr CommandOf<Self &> zoom[] = {Row(VX_ZOOM_GET_DEFAULT, [](Self &) { return 1.0; })};
-        static constexpr CommandOf<Self &> faces[] = {Row<Tell<0x3FF3>>(VX_FACE_GET_SUPPORTED)};
+        static constexpr CommandOf<Self &> faces[] = {Row<Constant<0x3FF3>>(VX_FACE_GET_SUPPORTED)};
         // clang-format on
         if (group == Group::Focus) return focus;
         if (group == Group::Feature) return features;
