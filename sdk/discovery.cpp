@@ -45,7 +45,7 @@ void System::Update()
 DeviceDescriptor::DeviceDescriptor(std::shared_ptr<Camera> found) : camera(std::move(found))
 {
     id = "ORVO camera " + camera->settings.serial;
-    told = {AccessStatus(), camera->Get("DeviceUserID").text};
+    reported = {AccessStatus(), camera->Get("DeviceUserID").text};
 }
 
 int32_t DeviceDescriptor::AccessStatus() const
@@ -66,7 +66,7 @@ void Interface::Update()
     for (DeviceDescriptor &device : devices) {
         static constexpr int32_t role = 0; // what has changed: nobody looks at it
         const std::pair now{device.AccessStatus(), device.camera->Get("DeviceUserID").text};
-        if (std::exchange(device.told, now) != now) device.changed.Call(&role, size_t(1));
+        if (std::exchange(device.reported, now) != now) device.changed.Call(&role, size_t(1));
     }
     for (const std::shared_ptr<Camera> &camera : connected.cameras)
         if (camera->IsOnNetwork() == network && camera->IsPlugged() &&

@@ -49,7 +49,7 @@ struct DeviceDescriptor : Descriptor {
 
     const std::shared_ptr<Camera> camera;
     const uint32_t life = camera->life;
-    std::pair<int32_t, std::string> told; // its access status and its name at the last update
+    std::pair<int32_t, std::string> reported; // its access status and its name at the last update
     Callbacks<talvo::ChangedCallback> changed;
 };
 

@@ -141,7 +141,7 @@ private:
         const uint32_t extreme =
             OneOf<uint32_t>({~0U, ~1U, INT_MAX, INT_MAX - 3, 1U << 31, 1U << 30, 0xFFFF});
         return OneOf({0U, 1U, Below(5), Below(13), Below(130), 8 * Below(200), 1U << Below(17),
-                      0x8000 + Below(16), extreme, extreme, told});
+                      0x8000 + Below(16), extreme, extreme, reported});
     }
     double Real()
     {
@@ -238,7 +238,7 @@ private:
             if (!Try(what, [&] { return family.call(handle, number, data, size); }) || record.empty())
                 continue;
             soundRecords[{family.name, size}] = record;
-            told = record[Below(std::min<size_t>(record.size(), 3))];
+            reported = record[Below(std::min<size_t>(record.size(), 3))];
             return;
         }
     }
@@ -323,6 +323,6 @@ private:
     std::map<std::pair<std::string, uint32_t>, Record> soundRecords;
     std::deque<Record> pointedAt;
     Record areas;
-    uint32_t told = 0; // in the last answer
+    uint32_t reported = 0; // in the last answer
     bool live = false;
 };

@@ -123,7 +123,7 @@ public:
 
     std::atomic<int> starts = 0;
     std::atomic<bool> damages = false; // each frame on its way
-    std::atomic<bool> tellsLate = false;
+    std::atomic<bool> reportsLate = false;
     std::atomic<bool> ignoresTriggers = false; // and answers as if it had taken them
     std::atomic<int> triggers = 0;
 
@@ -143,7 +143,7 @@ public:
             starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;
         if (code == static_cast<uint32_t>(Request::ReadStatus)) {
             auto &header = *reinterpret_cast<StatusHeader *>(buffer.data());
-            if (tellsLate) {
+            if (reportsLate) {
                 std::this_thread::sleep_for(5ms);
                 header.capacity = 1;
             }
@@ -243,7 +243,7 @@ TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)
     camera.AddImages(3, sensorWidth, sensorHeight);
     DemandingDriver &driver = Connect(camera);
     ASSERT_EQ(Freeze(camera, VX_WAIT), 0);
-    driver.tellsLate = true;
+    driver.reportsLate = true;
     for (int i = 0; i < 3; i++) ASSERT_EQ(Freeze(camera, VX_WAIT), 0);
     for (const oslib::CCounter time; time.ElapsedMs() < 50;)
         ASSERT_FALSE(camera.capture.IsCaptureRunning()) << time.ElapsedMs();
@@ -361,8 +361,8 @@ TEST(Capture, EachStealBringsItsFrame)
         camera.AddImages(1, sensorWidth, sensorHeight);
         camera.capture.SetScreen(mode);
         if (event == CaptureEvent::FrameError) camera.images.LockImage(1); // the first steal fails
-        camera.onEvent = [&](CaptureEvent told) {
-            if (told != event || !left) return;
+        camera.onEvent = [&](CaptureEvent reported) {
+            if (reported != event || !left) return;
             left--;
             camera.images.UnlockImage(1);
             camera.capture.Steal(mode, false);
@@ -380,15 +380,15 @@ TEST(Capture, AStealThatWaitsHasANewFrame)
     camera.AddImages(1, sensorWidth, sensorHeight);
     camera.capture.SetScreen(mode);
     camera.capture.SetLeastTimeout(60'000);
-    camera.onEvent = [](CaptureEvent told) { // leaves the application time to steal the next one
-        if (told == CaptureEvent::Stolen) std::this_thread::sleep_for(5ms);
+    camera.onEvent = [](CaptureEvent reported) { // leaves the application time to steal the next one
+        if (reported == CaptureEvent::Stolen) std::this_thread::sleep_for(5ms);
     };
     ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
     const auto number = [&] { return camera.images.Find(1)->frame.frameNumber; };
     for (int round = 0; round < 10; round++) {
-        const uint32_t told = camera.CountOf(CaptureEvent::Stolen);
+        const uint32_t reported = camera.CountOf(CaptureEvent::Stolen);
         camera.capture.Steal(mode, false);
-        while (camera.CountOf(CaptureEvent::Stolen) == told) std::this_thread::yield();
+        while (camera.CountOf(CaptureEvent::Stolen) == reported) std::this_thread::yield();
         const uint64_t before = number();
         camera.capture.Steal(mode, true);
         ASSERT_GT(number(), before);

@@ -84,7 +84,7 @@ TEST(Errors, StandInTheDocumentsWithTheirNamesAndTexts)
         if (std::regex_search(line, part, std::regex("(VX_\\w+) = (-?\\d+),")))
             names[part[2]] = "`" + part[1].str() + "` ";
 
-    std::multiset<std::string> rows, told;
+    std::multiset<std::string> rows, reported;
     for (int code = -1; code < 1000; code++) {
         const std::string text = ErrorText(code), result = std::to_string(TranslateErrorCode(code));
         if (text != ErrorText(INT_MAX))
@@ -92,8 +92,8 @@ TEST(Errors, StandInTheDocumentsWithTheirNamesAndTexts)
     }
     std::ifstream page(project + "/docs/results.md");
     for (std::string line; std::getline(page, line);)
-        if (std::regex_search(line, std::regex("^\\| -?\\d+ \\| .*\\| .*\\|"))) told.insert(line);
-    EXPECT_EQ(told, rows);
+        if (std::regex_search(line, std::regex("^\\| -?\\d+ \\| .*\\| .*\\|"))) reported.insert(line);
+    EXPECT_EQ(reported, rows);
 }
 
 TEST(Crc32, HasTheCheckValueOfItsKind)

@@ -113,14 +113,14 @@ TEST(CurveTable, GoesToTheCameraInTwoHalves)
         part.Follow(PlanCurve(settings, facts), facts, driver);
     }
     ASSERT_EQ(blocks.size(), 3);
-    const auto told = [&](int block, int index) {
+    const auto reported = [&](int block, int index) {
         const auto &[header, half] = blocks[block];
         return std::array<uint32_t, 4>{header.operation, half.command, half.values[0][index],
                                        half.values[2][index + 1]};
     };
-    EXPECT_EQ(told(0, 0), (std::array<uint32_t, 4>{16, 45, 4095, 4032}));
-    EXPECT_EQ(told(1, 62), (std::array<uint32_t, 4>{16, 49, 64, 0}));
-    EXPECT_EQ(told(2, 0), (std::array<uint32_t, 4>{}));
+    EXPECT_EQ(reported(0, 0), (std::array<uint32_t, 4>{16, 45, 4095, 4032}));
+    EXPECT_EQ(reported(1, 62), (std::array<uint32_t, 4>{16, 49, 64, 0}));
+    EXPECT_EQ(reported(2, 0), (std::array<uint32_t, 4>{}));
 }
 
 class Curves : public SimulatedCameras {

@@ -292,7 +292,7 @@ TEST(E2v, SendsTheWindowsThatTheExposureHasRoomFor)
     const auto count = [&] { return bench.driver.ReadAbility<std::array<uint32_t, 2>>(0x2000)[1]; };
     bench.base.SetTrigger(true);
     bench.base.SetExposure(10);
-    std::array<VxExposureWindow, 64> windows{{{1, 2}, {1, 2}, {1, 2}}}, told;
+    std::array<VxExposureWindow, 64> windows{{{1, 2}, {1, 2}, {1, 2}}}, reported;
     ASSERT_EQ(bench.Feature(VX_FEATURE_SET_EXPOSURE_WINDOWS, windows), error::none);
     ASSERT_EQ(bench.Feature(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE, 1), error::none);
     EXPECT_EQ(std::pair(bench.Register(0x0B), bench.Register(0x47)), std::pair(0x130u, 0x76Fu));
@@ -305,8 +305,8 @@ TEST(E2v, SendsTheWindowsThatTheExposureHasRoomFor)
         windows[0] = first;
         EXPECT_EQ(bench.Feature(VX_FEATURE_SET_EXPOSURE_WINDOWS, windows), error::invalidParameter);
     }
-    ASSERT_EQ(bench.Feature(VX_FEATURE_GET_EXPOSURE_WINDOWS, told), error::none);
-    EXPECT_NEAR(told[2].length, 2, 1e-9);
+    ASSERT_EQ(bench.Feature(VX_FEATURE_GET_EXPOSURE_WINDOWS, reported), error::none);
+    EXPECT_NEAR(reported[2].length, 2, 1e-9);
     EXPECT_EQ(CodeOf([&] { bench.base.SetTrigger(false); }), error::notSupported);
 }
 

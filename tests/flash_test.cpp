@@ -192,9 +192,9 @@ TEST_F(FlashApi, TheCameraHearsWhoReducesAndMirrorsThePicture)
     for (const auto &[mirror, word] : {std::pair(upDown, 0u), {both, both}}) {
         ASSERT_EQ(vx_SetRopEffect(handle, mirror), 0);
         ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-        const devicedriver::ImageGeometry &told = log.configured.geometry;
-        EXPECT_EQ(std::pair(told.allBinningX, told.allBinningY), std::pair(2u, 8u));
-        EXPECT_EQ(std::pair(told.sensorBinningY, told.sensorSubsamplingX), std::pair(8u, 0u));
-        EXPECT_EQ(told.mirror, word);
+        const devicedriver::ImageGeometry &reported = log.configured.geometry;
+        EXPECT_EQ(std::pair(reported.allBinningX, reported.allBinningY), std::pair(2u, 8u));
+        EXPECT_EQ(std::pair(reported.sensorBinningY, reported.sensorSubsamplingX), std::pair(8u, 0u));
+        EXPECT_EQ(reported.mirror, word);
     }
 }

@@ -140,8 +140,8 @@ TEST_F(Icx, TellsWhenToFlash)
     for (const auto &[triggered, ms, expected] : cases) {
         base.SetTrigger(triggered);
         base.SetExposure(ms);
-        const Flash told = base.Chip().GlobalFlash();
-        EXPECT_EQ(std::tie(told.delay, told.duration, told.offset),
+        const Flash reported = base.Chip().GlobalFlash();
+        EXPECT_EQ(std::tie(reported.delay, reported.duration, reported.offset),
                   std::tie(expected.delay, expected.duration, expected.offset));
     }
 }
@@ -181,12 +181,12 @@ TEST_F(Icx, TellsWhatTheChipDoes)
             const double requests[] = {shortest + near, longest - near,
                                        std::lerp(shortest, longest, below(100) / 100.0)};
             for (const double ms : requests) {
-                const double told = base.SetExposure(ms);
-                EXPECT_NEAR(told, ms, (triggered ? 2 : 1) * line);
-                EXPECT_EQ(base.SetExposure(told), told);
+                const double reported = base.SetExposure(ms);
+                EXPECT_NEAR(reported, ms, (triggered ? 2 : 1) * line);
+                EXPECT_EQ(base.SetExposure(reported), reported);
                 // With a trigger the firmware has other uses for the second pulse.
-                EXPECT_NEAR(rig.simulated->Look().exposure * 1000, told,
-                            triggered ? std::min(line * 1.001, told / 10) : 1e-9);
+                EXPECT_NEAR(rig.simulated->Look().exposure * 1000, reported,
+                            triggered ? std::min(line * 1.001, reported / 10) : 1e-9);
             }
             const simulation::Readout now = rig.simulated->Look();
             EXPECT_NEAR(now.frameTime, 1 / rate, 1e-12);

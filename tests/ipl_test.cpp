@@ -330,20 +330,20 @@ TEST_F(IplHotPixels, SizesThatDontFitTheFrameAreNotBelieved)
         EXPECT_TRUE(Mends(corrector, 3));
         return mended;
     };
-    static uint64_t told;
-    const auto byteCount = +[](Handle, uint64_t *bytes) { return *bytes = told, 0; };
-    const auto storage = +[](uint32_t, uint64_t, uint64_t *bytes) { return *bytes = told, 0; };
+    static uint64_t reported;
+    const auto byteCount = +[](Handle, uint64_t *bytes) { return *bytes = reported, 0; };
+    const auto storage = +[](uint32_t, uint64_t, uint64_t *bytes) { return *bytes = reported, 0; };
     for (const uint64_t bytes : {94, 96, 98}) {
-        told = bytes;
+        reported = bytes;
         EXPECT_EQ(mendsWith(api.Image_GetByteCount, byteCount), bytes == 96);
         EXPECT_EQ(mendsWith(api.PixelFormat_CalculateStorageSizeOfPixels, storage), bytes == 96);
     }
     const auto list = +[](Handle, Point *points, size_t *count) {
-        if (points) std::fill_n(points, told, Point{3, 2});
-        return *count = told, 0;
+        if (points) std::fill_n(points, reported, Point{3, 2});
+        return *count = reported, 0;
     };
     for (const uint64_t count : {48, 49}) {
-        told = count;
+        reported = count;
         EXPECT_EQ(mendsWith(api.AdaptiveHotpixelCorrector_GetHotpixels, list), count == 48);
     }
 }

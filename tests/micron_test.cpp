@@ -317,13 +317,13 @@ TEST_F(MicronCamera, SettingsLengthenTheBlankingAndUnlockTheClock)
     for (const auto &[id, blanking, clock] : cases) {
         SCOPED_TRACE(id);
         Bench bench(id);
-        const uint32_t told = bench.base.Chip().PixelClocks().max;
-        EXPECT_TRUE(told < clock || id == 61) << told;
+        const uint32_t reported = bench.base.Chip().PixelClocks().max;
+        EXPECT_TRUE(reported < clock || id == 61) << reported;
         EXPECT_EQ(CodeOf([&] { bench.base.SetPixelClock(clock + 1); }), error::invalidParameter);
         bench.base.SetPixelClock(clock);
         bench.base.SetAoi(RectOf(0, 0, 320, 240));
         EXPECT_EQ(std::pair(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().max),
-                  std::pair(clock, told));
+                  std::pair(clock, reported));
         EXPECT_NEAR(bench.base.SetFrameRate(1000) * bench.simulated->Look().frameTime, 1, 1e-9);
         EXPECT_EQ(bench.Read({5, 6}), blanking);
     }

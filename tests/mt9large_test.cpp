@@ -111,14 +111,14 @@ TEST(LargeMicron, GainsAreThoseOfTheChip)
     for (const uint16_t id : {11, 12, 91, 62, 63}) {
         Bench bench(id, usb2);
         for (int gain = 0; gain <= 100; gain++) {
-            const std::array<uint32_t, 4> told = bench.base.Chip().GainFactors(gain);
+            const std::array<uint32_t, 4> reported = bench.base.Chip().GainFactors(gain);
             bench.base.SetHardwareGain({gain, gain, 0, 0});
             const simulation::Readout chip = bench.simulated->Look();
             // For some sensors the library tells measured factors.
             const double corrected = id == 91 || id / 2 == 31 ? 0.16 : 0.005;
-            EXPECT_NEAR(100 * chip.gain / told[0], 1, corrected) << id << " " << gain;
+            EXPECT_NEAR(100 * chip.gain / reported[0], 1, corrected) << id << " " << gain;
             if (bench.base.Chip().IsColor()) {
-                EXPECT_NEAR(100 * chip.colorGains[0] / told[1], 1, id == 91 ? 0.04 : 0.005)
+                EXPECT_NEAR(100 * chip.colorGains[0] / reported[1], 1, id == 91 ? 0.04 : 0.005)
                     << id << " " << gain;
             }
         }

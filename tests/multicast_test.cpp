@@ -132,9 +132,9 @@ VxCaptureErrors Errors(uint32_t camera)
 struct Stranger {
     Stranger(uint32_t number, uint32_t group)
     {
-        told.ip.address = AddressOf(number);
-        told.state = VX_STATE_CAPTURING;
-        stream.describe = [this] { return told; };
+        reported.ip.address = AddressOf(number);
+        reported.state = VX_STATE_CAPTURING;
+        stream.describe = [this] { return reported; };
         stream.group = GroupOf(group);
         stream.on = true;
     }
@@ -146,7 +146,7 @@ struct Stranger {
         for (size_t i = 1; i < image.size(); i += 2) image[i] += more;
         stream.Send(image, frame, {});
     }
-    VxDeviceInfo told{};
+    VxDeviceInfo reported{};
     devicedriver::FrameInformation frame{0, 0, 0, {}, 64, 32, 64, 1, 0, {}};
     simulation::Stream stream;
 };
@@ -359,8 +359,8 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
 {
     Begin();
     Stranger sender(2, 2);
-    sender.told.sensor_id = 539;
-    sender.told.board_type = 0x8B;
+    sender.reported.sensor_id = 539;
+    sender.reported.board_type = 0x8B;
     sender.frame.pixelTypeBit = bayer;
     ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
     const uint32_t camera = OpenStranger(sender);
@@ -445,7 +445,7 @@ TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)
     EXPECT_TRUE(Soon([&] { return sender.Send(7), Await(camera, VX_EVENT_FORMAT_CHANGED, 10) == 0; }));
     ASSERT_EQ(vx_ExitCamera(camera), 0);
 
-    sender.told.sensor_id = 19; // another camera at its address
+    sender.reported.sensor_id = 19; // another camera at its address
     EXPECT_TRUE(Soon([&] { return sender.Send(8), Watched().at(0).inUse; }));
     EXPECT_EQ(Watched().at(0).serial, oslib::AddressText(GroupOf(2)));
 }
@@ -470,8 +470,8 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
                  {0xE00, 0x8B, grey, "MULTICAST-RO", VX_SENSOR_MONO, 0}};
     for (const auto &[id, board, type, name, color, matrices] : cases) {
         Stranger sender(2, 2);
-        sender.told.sensor_id = id;
-        sender.told.board_type = board;
+        sender.reported.sensor_id = id;
+        sender.reported.board_type = board;
         sender.frame.pixelTypeBit = type;
         ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
         const uint32_t camera = OpenStranger(sender);
@@ -496,8 +496,8 @@ TEST_F(Multicast, NoSensorWithBayerPatternLacksItsMatrices)
     for (const formats::SensorType &type : formats::sensorTypes) {
         if (!type.bayer[0] || type.name == "fx4" || type.name == "NSC1003") continue; // without matrices
         Stranger sender(++number, 2);
-        sender.told.sensor_id = type.bayer[0];
-        sender.told.board_type = 0x81;
+        sender.reported.sensor_id = type.bayer[0];
+        sender.reported.board_type = 0x81;
         sender.frame.pixelTypeBit = bayer;
         ASSERT_EQ(Order(VX_MULTICAST_ADD, VxMulticastCamera{AddressOf(number), GroupOf(2), 7, 1}), 0);
         const uint32_t camera = OpenStranger(sender);

@@ -53,13 +53,13 @@ TEST_F(Services, ACameraTakesTheAddressThatItIsGiven)
     ASSERT_EQ(vx_GetEthDeviceInfo(device, &info, sizeof info), 0);
     EXPECT_EQ(info.ip.address, own.address);
     EXPECT_EQ(Info(1002).persistent_ip.address, 0);
-    VxIpSetup told{};
-    ASSERT_EQ(vxs_IpConfig(VX_BY_MAC, &info.mac, VX_IP_GET_PERSISTENT, &told, sizeof told), 0);
-    EXPECT_EQ(told.gateway, own.gateway);
+    VxIpSetup reported{};
+    ASSERT_EQ(vxs_IpConfig(VX_BY_MAC, &info.mac, VX_IP_GET_PERSISTENT, &reported, sizeof reported), 0);
+    EXPECT_EQ(reported.gateway, own.gateway);
 
     uint32_t on = 3;
-    told = {};
-    ASSERT_EQ(vx_IpConfig(1001, {}, VX_IP_SET_PERSISTENT, &told, sizeof told), 0);
+    reported = {};
+    ASSERT_EQ(vx_IpConfig(1001, {}, VX_IP_SET_PERSISTENT, &reported, sizeof reported), 0);
     ASSERT_EQ(vx_IpConfig(1001, {}, VX_IP_SET_DHCP, &on, sizeof on), 0);
     EXPECT_EQ(Info(1001).network_state, VX_NETWORK_REACHABLE | VX_NETWORK_DHCP);
     EXPECT_EQ(vx_IpConfig(5, {}, VX_IP_GET_SUPPORTED, &on, sizeof on), 0);
@@ -229,9 +229,9 @@ TEST_F(Services, SwitchesAreKept)
     for (const auto &[set, get] :
          {std::pair{14U, 13U}, {15, 16}, {19, 20}, {100, 101}, {4097, 4096}, {4098, 4096}})
         for (uint32_t value : {1, 0}) {
-            uint32_t told = 7;
-            EXPECT_EQ(vx_Configuration(set, &value, 4) | vx_Configuration(get, &told, 4), 0) << set;
-            EXPECT_EQ(told, value) << set;
+            uint32_t reported = 7;
+            EXPECT_EQ(vx_Configuration(set, &value, 4) | vx_Configuration(get, &reported, 4), 0) << set;
+            EXPECT_EQ(reported, value) << set;
         }
     uint64_t mask = 0;
     EXPECT_EQ(vx_SetDebugOutMask(1ULL << 40) | vx_GetDebugOutMask(&mask), 0);

@@ -151,10 +151,10 @@ TEST_F(Questions, TellOfNumbersOutOfRangeWhatIsInForce)
         {VX_AUTO_SET_WHITE_BALANCE_SKIP, VX_AUTO_GET_WHITE_BALANCE_SKIP, -5, 0},
         {VX_AUTO_SET_REFERENCE, VX_AUTO_GET_REFERENCE, 300, 255},
     }};
-    for (auto [set, get, value, told] : cases) {
+    for (auto [set, get, value, reported] : cases) {
         EXPECT_EQ(Auto(static_cast<uint32_t>(set), value), 0);
         EXPECT_EQ(Auto(static_cast<uint32_t>(get), value), 0);
-        EXPECT_EQ(value, told) << get;
+        EXPECT_EQ(value, reported) << get;
     }
 
     Open(2);

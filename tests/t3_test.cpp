@@ -140,10 +140,10 @@ TEST(T3, DoesWhatItTells)
                  {all.min, all.max, fine.max, std::lerp(fine.min, fine.max, below(1000) / 1e3),
                   std::lerp(all.min, all.max, below(1000) / 1e3)}) {
                 const bool exact = requested <= fine.max || chip.Is(Prop::LongExposure);
-                const double told = base.SetExposure(requested);
-                EXPECT_NEAR(told, requested, exact ? clock : all.step / 2 + clock);
+                const double reported = base.SetExposure(requested);
+                EXPECT_NEAR(reported, requested, exact ? clock : all.step / 2 + clock);
                 const simulation::Readout seen = bench.simulated->Look();
-                EXPECT_NEAR(seen.exposure * 1000, told, clock / 10);
+                EXPECT_NEAR(seen.exposure * 1000, reported, clock / 10);
                 EXPECT_NEAR(seen.frameTime * base.GetFrameRate(), 1, 1e-12);
                 EXPECT_EQ(seen.columns.strips[0], (simulation::Readout::Strip{area.left * x, width}));
                 EXPECT_EQ(seen.rows.strips[0], (simulation::Readout::Strip{area.top * y, height}));

@@ -90,15 +90,15 @@ template <bool PlaceAtAoi::*axis> uint32_t IsAbsolute(CDevice &camera)
     return PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
-bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().oddities.tellsSteps; }
+bool ReportsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().oddities.reportsSteps; }
 VxSize GetSizeStep(CDevice &camera)
 {
-    return RecordOf(TellsSteps(camera) ? Limits(camera).sizeStep : Size());
+    return RecordOf(ReportsSteps(camera) ? Limits(camera).sizeStep : Size());
 }
 
 VxPoint GetMostPosition(CDevice &camera)
 {
-    if (!TellsSteps(camera) || camera.Sensor().GetModule()) return {}; // modules only have whole formats
+    if (!ReportsSteps(camera) || camera.Sensor().GetModule()) return {}; // modules only have whole formats
     const AoiLimits limits = Limits(camera);
     const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
     return {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
@@ -109,7 +109,7 @@ VxPoint GetMostPosition(CDevice &camera)
 VxSize GetMostSize(CDevice &camera)
 {
     const AoiLimits limits = Limits(camera);
-    if (camera.Sensor().Chip().Kind().tellsWholeSize) return RecordOf(limits.most);
+    if (camera.Sensor().Chip().Kind().reportsWholeSize) return RecordOf(limits.most);
     const Rect &area = Area(camera);
     return {sensor::RoundDown(limits.most.width + limits.first.width - area.left, limits.sizeStep.width),
             sensor::RoundDown(limits.most.height + limits.first.height - area.top, limits.sizeStep.height)};

@@ -105,7 +105,7 @@ int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration)
             const auto found =
                 std::ranges::find_if(cameras, [&](const auto &c) { return selector.Takes(c); });
             Require(found != cameras.end(), error::noCamera);
-            Require(devicedriver::KindOfBoard(found->boardType).tellsDuration, error::notSupportedByCamera);
+            Require(devicedriver::KindOfBoard(found->boardType).reportsDuration, error::notSupportedByCamera);
         }
         *duration = only;
     });

@@ -12,10 +12,10 @@ void CheckWholeFrames(CDevice &camera)
 }
 
 // Applications get to read VX_TRIGGER_LIVE only with the modes that always have it.
-int ToldTriggerMode(uint32_t mode)
+int ReportedTriggerMode(uint32_t mode)
 {
-    const int told = static_cast<int>(mode);
-    return told & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH) ? told : told & ~VX_TRIGGER_LIVE;
+    const int reported = static_cast<int>(mode);
+    return reported & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH) ? reported : reported & ~VX_TRIGGER_LIVE;
 }
 
 // ---- vx_Trigger
@@ -120,7 +120,7 @@ constexpr Command debounceCommands[] = {
 int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_QUERY) return Value(ToldTriggerMode(camera.capture.GetChosenTrigger().mode));
+        if (mode == VX_QUERY) return Value(ReportedTriggerMode(camera.capture.GetChosenTrigger().mode));
         if (mode == VX_TRIGGER_QUERY_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().Kind().logic.triggerModes));

@@ -19,12 +19,12 @@ void WriteTrace(CLogFile &log, const char *format, ...)
     std::vsnprintf(line, sizeof line, format, values);
     va_end(values);
     std::lock_guard lock(log.writing);
-    if (const std::time_t now = std::time(nullptr); now != log.told) {
+    if (const std::time_t now = std::time(nullptr); now != log.lastTime) {
         std::tm utc{};
         char time[32];
         std::strftime(time, sizeof time, "%d/%m/%Y, %H:%M:%S", ::gmtime_r(&now, &utc));
         std::fprintf(log.file, "%s\n", time);
-        log.told = now;
+        log.lastTime = now;
     }
     std::fprintf(log.file, "%s\n", line);
     std::fflush(log.file);

@@ -25,7 +25,7 @@ private:
         void unlock() { ::funlockfile(file); }
     } writing{file};
     // The last time that was written. Atomic, as the thread sanitizer doesn't know the file's lock.
-    std::atomic<std::time_t> told = 0;
+    std::atomic<std::time_t> lastTime = 0;
 };
 
 extern CLogFile apiLog, errorLog, boardIoLog, displayLog;

@@ -13,9 +13,9 @@ bool LacksMemory(const sensor::BoardFacts &board) { return board.longestFlash ==
 uint32_t LinesOf(const sensor::BoardFacts &board)
 {
     constexpr uint32_t two = 0x3, six = 0x3F;
-    const uint32_t told = (board.inputLines | board.outputLines) & six;
-    if (!board.IsNetwork()) return told;
-    return !board.Kind().lines ? 0 : board.Kind().sixLines && told == six ? six : two;
+    const uint32_t reported = (board.inputLines | board.outputLines) & six;
+    if (!board.IsNetwork()) return reported;
+    return !board.Kind().lines ? 0 : board.Kind().sixLines && reported == six ? six : two;
 }
 
 // The step of the PWM generator, in ns; 0 without a generator.
@@ -171,7 +171,7 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.sensor_id = sensor.Id();
     info.color = static_cast<uint8_t>(sensor.Colors());
     info.max_width = static_cast<uint32_t>(model.size.width);
-    const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->tellsHeight;
+    const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->reportsHeight;
     info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().most : model.size).height);
     info.master_gain = HasGain(sensor, VX_GAIN_MASTER);
     info.red_gain = HasGain(sensor, VX_GAIN_RED);

@@ -54,7 +54,7 @@ struct BoardKind {
     bool flashLeads = false;        // its flash begins a little before the exposure
     bool numbersTestImages = false; // it has a fixed set of test images, and takes their numbers
     bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have
-    bool tellsDuration = false;     // vx_GetDuration knows it
+    bool reportsDuration = false;   // vx_GetDuration knows it
     bool startsFast = false;    // some sensors open with a faster clock and rate, if its logic is extended
     bool startsSlow = false;    // some sensors open with a lower rate
     bool twinSensors = false;   // it has two sensors, which make one picture side by side

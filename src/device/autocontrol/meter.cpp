@@ -90,7 +90,7 @@ void Meter::Hurry(Loop loop)
 Meter::Readings Meter::Fetch()
 {
     std::lock_guard lock(mutex);
-    told = false;
+    reported = false;
     return std::exchange(newest, {});
 }
 
@@ -123,7 +123,7 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
         for (size_t i = 0; i < mean.size(); i++) mean[i] += (*readings[loop])[i] / present.round;
         if (complete[loop]) newest[loop] = std::exchange(mean, {});
     }
-    return complete != Loops{} && !std::exchange(told, true);
+    return complete != Loops{} && !std::exchange(reported, true);
 }
 
 } // namespace autocontrol

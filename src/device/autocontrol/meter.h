@@ -54,7 +54,7 @@ private:
     uint64_t changedAt = 0; // as the system time of a frame
     size_t patience = 0;    // older pictures that may still be passed over
     Readings newest;
-    bool told = false;
+    bool reported = false;
 };
 
 } // namespace autocontrol

@@ -15,7 +15,7 @@ constexpr int mostReversals = 10; // of gains that follow one another, and might
 
 // A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.
-bool TellsColor(double darkest, const Rgb &means, bool hasShown)
+bool ShowsColor(double darkest, const Rgb &means, bool hasShown)
 {
     return darkest >= 5 - hasShown && std::ranges::min(means) < 251 + hasShown;
 }
@@ -114,7 +114,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const Co
                            : stepsGains                               ? means[*active]
                                                                       : std::ranges::min(means);
     const Dials best = BestDials(dials);
-    if (!settings.fullRange && !TellsColor(darkest, means, search.best && best == dials)) {
+    if (!settings.fullRange && !ShowsColor(darkest, means, search.best && best == dials)) {
         // A move may have gone too far: go back to the best dials. If they don't help, the light has changed.
         if (best == dials)
             Wake();

@@ -458,7 +458,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     delivery.toOwnImage = lent || picture.screen;
     delivery.lent = lent;
-    delivery.tellsPixelType = facts.IsBehindSdk();
+    delivery.namesPixelType = facts.IsBehindSdk();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;
     delivery.trustedFlags =

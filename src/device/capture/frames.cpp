@@ -251,7 +251,7 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     conversion.place = PlaceIn(image, colorMode, conversion.place);
     const bool asPlanned = std::cmp_equal(information.width, conversion.area.Width()) &&
                            std::cmp_equal(information.lines, conversion.area.Height());
-    Require(asPlanned || !delivery.tellsPixelType, error::invalidBufferSize);
+    Require(asPlanned || !delivery.namesPixelType, error::invalidBufferSize);
     engine.ConvertImage(conversion, information.conversionFlags);
     Describe(information, image.frame);
     image.frame.area = conversion.area;
@@ -272,7 +272,7 @@ renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slo
     renderer::ImageDescriptor conversion = delivery.conversion;
     conversion.source = slot.image + delivery.offset;
     conversion.sourceBytes = delivery.imageBytes - delivery.offset;
-    if (delivery.tellsPixelType) {
+    if (delivery.namesPixelType) {
         conversion.pixelType = static_cast<formats::PixelType>(information.pixelType);
         conversion.sourcePitch = information.bytesPerLine;
     }

@@ -27,7 +27,7 @@ public:
         size_t imageBytes = 0;                // without the trailer
         bool toOwnImage = false;              // of the library, in place of the ring
         bool lent = false;           // a long operation takes the frames, and nobody else hears of them
-        bool tellsPixelType = false; // each frame names its own, which may be a substitute
+        bool namesPixelType = false; // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
         uint32_t trustedFlags = 0; // mask for the trailer's renderer::conversionflags
         ImageCallback callback;

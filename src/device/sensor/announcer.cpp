@@ -8,17 +8,18 @@ namespace sensor {
 
 void Announcer::Follow(Frames frames, bool anew)
 {
-    if (anew) told = {.test = told.test, .abilities = told.abilities};
-    const bool moved = frames != Frames::KeepRunning || told.picture != picture || !told.origin;
-    SendIfChanged(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
+    if (anew) reported = {.test = reported.test, .abilities = reported.abilities};
+    const bool moved = frames != Frames::KeepRunning || reported.picture != picture || !reported.origin;
+    SendIfChanged(reported.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     if (moved) FollowOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);
-    SendIfChanged(told.mirror, chip.MirroredByConversion(), [this](uint32_t rest) { owner.SetMirror(rest); });
+    SendIfChanged(reported.mirror, chip.MirroredByConversion(),
+                  [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip.Has(Prop::ShutterMode))
-        SendIfChanged(told.globalShutter, chip.IsShutterGlobal(),
+        SendIfChanged(reported.globalShutter, chip.IsShutterGlobal(),
                       [this](bool on) { owner.SetFlashForGlobalShutter(on); });
     if (chip.Has(Prop::GlobalShutter))
-        SendIfChanged(told.globalShutter, chip.Is(Prop::GlobalShutter), [this](bool on) {
+        SendIfChanged(reported.globalShutter, chip.Is(Prop::GlobalShutter), [this](bool on) {
             owner.SetGlobalShutterFlag(on);
             if (!chip.TakesTriggerDelay()) owner.EndTriggerDelay();
         });
@@ -31,7 +32,7 @@ void Announcer::Follow(Frames frames, bool anew)
 
 void Announcer::FollowColorMode()
 {
-    if (told.origin && told.origin->boardRepairs != BoardRepairs()) FollowOrigin();
+    if (reported.origin && reported.origin->boardRepairs != BoardRepairs()) FollowOrigin();
 }
 
 void Announcer::FollowOrigin(bool moves)
@@ -39,7 +40,7 @@ void Announcer::FollowOrigin(bool moves)
     Origin origin = GetOrigin();
     // While frames go on, the board only knows the place at which the area lay when capture began.
     if (moves) origin.boardRepairs = 0;
-    SendIfChanged(told.origin, origin, [this](const Origin &next) { owner.SetOrigin(next); });
+    SendIfChanged(reported.origin, origin, [this](const Origin &next) { owner.SetOrigin(next); });
 }
 
 size_t Announcer::BoardRepairs() const
@@ -100,20 +101,20 @@ Origin Announcer::GetOrigin() const
 void Announcer::FollowBoard(bool anew)
 {
     CDriver &driver = owner.Driver();
-    SendIfChanged(told.clockMHz, wanted.clockMHz,
+    SendIfChanged(reported.clockMHz, wanted.clockMHz,
                   [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
     const auto factor = [this](int gain) { return chip.ColorGainByBoard(gain).value_or(1); };
     // Once the chip has taken the gains over, the board has to be told that its own are 1.
-    if (chip.IsColor() && (chip.ColorGainByBoard(0) || told.colorGains))
+    if (chip.IsColor() && (chip.ColorGainByBoard(0) || reported.colorGains))
         SendIfChanged(
-            told.colorGains,
+            reported.colorGains,
             {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
             [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
     // Cameras that measure brightness and colours themselves count the area for it from the frame's corner.
     const auto tellArea = [&](Measuring kind, uint32_t ability) {
         SendIfChanged(
-            told.measuring[static_cast<size_t>(kind)], chip.MeasuredInFrame(kind), [&](const Rect &area) {
+            reported.measuring[static_cast<size_t>(kind)], chip.MeasuredInFrame(kind), [&](const Rect &area) {
                 if (owner.Facts().Has(ability))
                     driver.WriteAbility(ability, std::array{1, area.left, area.right, area.top, area.bottom});
             });
@@ -123,19 +124,20 @@ void Announcer::FollowBoard(bool anew)
 
     const TestImage test =
         wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();
-    if (anew && owner.TestImages()) told.test.reset(); // the last application may have left a test image on
-    SendIfChanged(told.test, test, [this](const TestImage &next) {
+    if (anew && owner.TestImages())
+        reported.test.reset(); // the last application may have left a test image on
+    SendIfChanged(reported.test, test, [this](const TestImage &next) {
         const bool ofSensor = next.image & chip.Kind().testImages;
         owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);
     });
 
     auto abilities = wanted.boardAbilities;
-    for (const auto &[ability, payload] : told.abilities)
+    for (const auto &[ability, payload] : reported.abilities)
         abilities.try_emplace(ability, payload.size()); // zeros
     for (const auto &[ability, payload] : abilities) {
-        if (!anew && told.abilities.contains(ability) && told.abilities[ability] == payload) continue;
+        if (!anew && reported.abilities.contains(ability) && reported.abilities[ability] == payload) continue;
         driver.WriteAbility(ability, payload);
-        told.abilities[ability] = payload;
+        reported.abilities[ability] = payload;
     }
 }
 

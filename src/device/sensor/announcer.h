@@ -17,7 +17,7 @@ public:
 
 private:
     // What they were told last; nothing: they have to be told again.
-    struct Told {
+    struct Reported {
         std::optional<Picture> picture = {};
         std::optional<Origin> origin = {};
         std::optional<uint32_t> mirror = {}, clockMHz = {};
@@ -36,7 +36,7 @@ private:
     Sensor &chip;
     const Setup &wanted = chip.Current();
     const Picture &picture;
-    Told told;
+    Reported reported;
 };
 
 } // namespace sensor

@@ -177,7 +177,7 @@ struct Oddities {
     // mode.
     bool ownFormatList = false;
     // Applications are told the steps of the area's size, and how far the area can move; else 0.
-    bool tellsSteps = true;
+    bool reportsSteps = true;
 };
 
 // A model's row. It names only the members in which its sensor differs from most others. What depends on the
@@ -233,7 +233,7 @@ struct Model {
     Size firstArea = size;             // of the area after opening
     bool onlyFormats = false;          // its image formats are its only areas; a new mode keeps the area
     const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
-    bool tellsWholeSize = false;       // as the most for an area, also where the area can't grow so far
+    bool reportsWholeSize = false;     // as the most for an area, also where the area can't grow so far
 
     LogicTraits logic = {};
     Oddities oddities = {};

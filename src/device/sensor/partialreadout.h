@@ -44,10 +44,10 @@ struct PartialReadoutRules {
     int mostLines = std::min(sensorHeight - 1, imageHeight);
     bool endsAfresh = false; // switching it off sets the default area and the defaults of partial readout
     bool startsWithLongestExposure = false;
-    bool placedBefore = false; // the place can be set before a mode is on
-    bool takesMirror = true;   // mirroring can be switched on meanwhile
-    bool tellsHeight = false;  // `VxSensorInfo` names the image's greatest height, not the sensor's
-    int startHeight = 0;       // the image's height when a mode is switched on; 0: it stays
+    bool placedBefore = false;  // the place can be set before a mode is on
+    bool takesMirror = true;    // mirroring can be switched on meanwhile
+    bool reportsHeight = false; // `VxSensorInfo` names the image's greatest height, not the sensor's
+    int startHeight = 0;        // the image's height when a mode is switched on; 0: it stays
 
     bool Fits(const PartialReadout &readout) const; // for one that the functions below haven't made
     PartialReadout SetMode(PartialReadout readout, uint32_t mode) const;

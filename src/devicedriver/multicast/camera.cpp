@@ -33,9 +33,10 @@ bool Camera::TakeMessage(std::span<const uint8_t> packet)
 
     std::lock_guard lock(mutex);
     if (replaced) return false;
-    replaced = told && (next.camera_id != told->camera_id || next.sensor_id != told->sensor_id);
-    const bool news = !told || replaced || (next.state ^ told->state) & (VX_STATE_FREE | VX_STATE_CAPTURING);
-    told = replaced ? std::nullopt : std::optional(next);
+    replaced = reported && (next.camera_id != reported->camera_id || next.sensor_id != reported->sensor_id);
+    const bool news =
+        !reported || replaced || (next.state ^ reported->state) & (VX_STATE_FREE | VX_STATE_CAPTURING);
+    reported = replaced ? std::nullopt : std::optional(next);
     return news;
 }
 
@@ -78,7 +79,10 @@ void Camera::WaitForLeader()
 
 // ---- What is told of it
 
-bool Camera::IsAvailable() const { return told && leader && !open && told->state & VX_STATE_CAPTURING; }
+bool Camera::IsAvailable() const
+{
+    return reported && leader && !open && reported->state & VX_STATE_CAPTURING;
+}
 
 CameraRecord Camera::Describe() const
 {
@@ -92,7 +96,9 @@ CameraRecord Camera::Describe() const
     CopyText("MC:" + oslib::AddressText(key.address) + ";" + group, record.fullModel);
 
     std::lock_guard lock(mutex);
-    CopyText(told ? std::string_view(told->serial, ::strnlen(told->serial, sizeof told->serial)) : group,
+    CopyText(reported
+                 ? std::string_view(reported->serial, ::strnlen(reported->serial, sizeof reported->serial))
+                 : group,
              record.serial);
     record.status = IsAvailable();
     record.inUse = !IsAvailable();
@@ -102,8 +108,8 @@ CameraRecord Camera::Describe() const
 VxDeviceInfo Camera::GetInformation() const
 {
     std::unique_lock lock(mutex);
-    const bool known = told.has_value(), available = IsAvailable(), opened = open;
-    VxDeviceInfo record = told.value_or(VxDeviceInfo());
+    const bool known = reported.has_value(), available = IsAvailable(), opened = open;
+    VxDeviceInfo record = reported.value_or(VxDeviceInfo());
     lock.unlock();
 
     if (known) {
@@ -126,7 +132,7 @@ VxDeviceInfo Camera::GetInformation() const
 std::optional<Received> Camera::GetReceived() const
 {
     std::lock_guard lock(mutex);
-    return told && leader ? std::optional(Received{*leader, *told}) : std::nullopt;
+    return reported && leader ? std::optional(Received{*leader, *reported}) : std::nullopt;
 }
 
 } // namespace multicast

@@ -37,7 +37,7 @@ private:
     bool IsAvailable() const;
 
     mutable std::mutex mutex; // of all below; nothing else is locked under it
-    std::optional<VxDeviceInfo> told;
+    std::optional<VxDeviceInfo> reported;
     bool replaced = false; // another camera has its address now, and is ignored
     std::optional<FrameInformation> leader;
     LeaderOrder leaders;

@@ -9,10 +9,10 @@ namespace simulation {
 Status Sequencer::Execute(std::span<const std::byte> payload)
 {
     if (payload.size() != sizeof(Command)) return status::ioError;
-    const Command told = *reinterpret_cast<const Command *>(payload.data());
-    const uint32_t value = told.value;
+    const Command received = *reinterpret_cast<const Command *>(payload.data());
+    const uint32_t value = received.value;
     Set &set = sets[selected];
-    switch (told.command) {
+    switch (received.command) {
     case Command::reset:
         *this = {};
         break;

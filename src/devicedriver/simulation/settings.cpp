@@ -169,9 +169,9 @@ void TellSlip(const std::string &slip)
 {
     // Never destroyed: cameras may run until the process has ended.
     static auto &telling = *new std::mutex;
-    static auto &told = *new std::set<std::string>;
+    static auto &reported = *new std::set<std::string>;
     std::lock_guard lock(telling);
-    if (told.insert(slip).second) std::fprintf(stderr, "simulation.ini: %s\n", slip.c_str());
+    if (reported.insert(slip).second) std::fprintf(stderr, "simulation.ini: %s\n", slip.c_str());
 }
 
 } // namespace simulation

@@ -106,11 +106,11 @@ protected:
             Enter(phase::monitor + code - command::monitor);
         if (code == command::movie || code == command::movie + 1) Enter(phase::movie + code - command::movie);
         if (code == command::focus && parameter == 0) lens = sharpPlace;
-        for (const auto &[told, answer] : {std::pair(command::mirror, report::mirrored),
-                                           {command::moveLens, report::lensMoved},
-                                           {command::settle, report::settled},
-                                           {command::fetch, report::fetched}})
-            if (code == told) Report(answer);
+        for (const auto &[order, answer] : {std::pair(command::mirror, report::mirrored),
+                                            {command::moveLens, report::lensMoved},
+                                            {command::settle, report::settled},
+                                            {command::fetch, report::fetched}})
+            if (code == order) Report(answer);
     }
 
     double Exposure() const

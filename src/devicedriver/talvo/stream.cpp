@@ -330,8 +330,8 @@ ImageInformation Stream::Describe(Handle buffer) const
 Stream::Losses Stream::CountLosses() const
 {
     uint64_t underruns = 0;
-    const bool told = CallQuietly(api.DataStream_GetNumUnderruns, stream.get(), &underruns);
-    return {dropped.Read(losses.dropped), told ? underruns : losses.underruns};
+    const bool known = CallQuietly(api.DataStream_GetNumUnderruns, stream.get(), &underruns);
+    return {dropped.Read(losses.dropped), known ? underruns : losses.underruns};
 }
 
 } // namespace talvo

@@ -70,9 +70,9 @@ int AptinaSensor::LineLength() const
 {
     const Clock &clock = state.clock;
     if (mipi && clock.bits == 10) return 9212;
-    const TimingLimits told = limits.value_or(TimingLimits());
+    const TimingLimits reported = limits.value_or(TimingLimits());
     const int factor = share.Factors().width;
-    int length = std::max(told.besideLine + share.area.Width() / factor, told.leastLine);
+    int length = std::max(reported.besideLine + share.area.Width() / factor, reported.leastLine);
     if (factor == 1) length += state.lineMargin;
     length = std::max(length, factor > 1 && clock.lanes == 8 && clock.bits == 10 ? 4000 : 4760);
     if (mipi) length = std::max(length, share.area.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);

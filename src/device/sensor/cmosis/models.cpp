@@ -31,7 +31,7 @@ constexpr Model Common(std::string_view name)
             .withoutTestValue = error::notSupported,
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
             .byBoard = allItCan,
-            .tellsWholeSize = true,
+            .reportsWholeSize = true,
             .logic = {.slowPwm = true},
             .oddities = {.bottomUp = true, .captureOption = 1}};
 }

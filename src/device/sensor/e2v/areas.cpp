@@ -62,7 +62,7 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
             .color = IsColor(),
             .mostLines = std::clamp(share.area.Height() - 1, step, model.size.height),
             .placedBefore = !Is(Prop::LineScan),
-            .tellsHeight = true};
+            .reportsHeight = true};
 }
 
 std::optional<ScalerRules> E2vSensor::RulesOfScaler() const

@@ -129,7 +129,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .globalShutter = traits.globalShutter, .frames = {.timeoutFactor = traits.timeoutFactor},
             .ownPower = true, .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
             .testImages = testImages, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
-            .tellsWholeSize = true, .logic = traits.logic};
+            .reportsWholeSize = true, .logic = traits.logic};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};

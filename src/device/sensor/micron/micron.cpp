@@ -43,7 +43,7 @@ void DescribeWindow(RegisterBatch &batch, const Direction &at, const Reading &re
 {
     for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading.codes[i]);
     batch.Put(at.place, BeginOf(at, reading, place, mirrored));
-    batch.Put(at.size, reading.factor * (at.tellsEnd ? place + size : size) + reading.extra);
+    batch.Put(at.size, reading.factor * (at.holdsEnd ? place + size : size) + reading.extra);
 }
 
 } // namespace

@@ -46,7 +46,7 @@ struct Direction {
     uint8_t place, size; // registers
     std::array<Field, 2> modes;
     std::span<const Reading> readings; // one of them is plain
-    bool tellsEnd = false;             // the register `size` holds the end of the window
+    bool holdsEnd = false;             // the register `size` holds the end of the window
     bool wholeCells = false;           // a window that begins within a reduced cell has all of it
     // Corrects the begin of a binned window, which also depends on whether the picture is mirrored.
     int (*adjust)(int place, int binned, bool mirrored) = nullptr;

@@ -97,7 +97,7 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
             .hotPixels = {.boardRepairsRaw = false},
             .byBoard = allItCan,
             .wholeFormat = wholeFormat,
-            .tellsWholeSize = true,
+            .reportsWholeSize = true,
             .logic = {.pwmOnSmallLogic = !isTiny}};
 }
 

@@ -33,7 +33,7 @@ constexpr Traits row{
               .firstArea = {1280, 720},
               .onlyFormats = true,
               .logic = {.triggerModes = VX_TRIGGER_SOFTWARE, .triggeredLive = false},
-              .oddities = {.tellsSteps = false}},
+              .oddities = {.reportsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegQuality = {},
@@ -329,13 +329,13 @@ private:
             enum : uint8_t { searching = 1, found = 2 };
             if (wanted.expired()) return;
             const KEM_RETURN_CODE code = CodeOf([&] {
-                const uint8_t told = link.SearchReport().value_or(searching);
-                if (told == searching && looksLeft > 1) return LookAtSearch(looksLeft - 1);
+                const uint8_t reported = link.SearchReport().value_or(searching);
+                if (reported == searching && looksLeft > 1) return LookAtSearch(looksLeft - 1);
                 lensPlace = now.lensPlace = HaltLens();
                 search.reset();
-                focusState = told == searching ? VX_FOCUS_TIMED_OUT
-                             : told == found   ? VX_FOCUS_FOUND
-                                               : VX_FOCUS_GIVEN_UP;
+                focusState = reported == searching ? VX_FOCUS_TIMED_OUT
+                             : reported == found   ? VX_FOCUS_FOUND
+                                                   : VX_FOCUS_GIVEN_UP;
             });
             if (code != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);
             if (!search) board.OnFocusEnded();

@@ -14,10 +14,10 @@ using talvo::Features;
 
 constexpr int64_t mostPixels = 1 << 15; // in one direction
 
-int SizeOf(int64_t told)
+int SizeOf(int64_t reported)
 {
-    Require(told >= 0 && told <= mostPixels, error::incompatibleDevice);
-    return static_cast<int>(told);
+    Require(reported >= 0 && reported <= mostPixels, error::incompatibleDevice);
+    return static_cast<int>(reported);
 }
 
 struct Direction {

@@ -75,7 +75,7 @@ void WriteLeast(talvo::Features &camera, std::initializer_list<const char *> nam
 
 class TalvoSensor final : public Programmed<Timer> {
 public:
-    TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board);
+    TalvoSensor(std::unique_ptr<TalvoDescription> reported, Board &board);
 
     Reductions SupportedReductions() const override { return own->reductions; }
     AoiLimits Limits() const override;
@@ -130,8 +130,8 @@ private:
 };
 
 // The defaults are what the camera had when it was opened.
-TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board)
-    : Programmed(told->model, talvoSensorId, board), own(std::move(told))
+TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> reported, Board &board)
+    : Programmed(reported->model, talvoSensorId, board), own(std::move(reported))
 {
     const double hertz = Camera()->Find<double>("DeviceClockFrequency").value_or(0);
     clockMHz = hertz > 0 && hertz < 1e12 ? static_cast<uint32_t>(hertz / 1e6) : 0;

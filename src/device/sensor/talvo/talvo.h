@@ -50,7 +50,7 @@ struct TalvoDescription {
                 .colors = &colors,
                 .withoutTestValue = error::none,
                 .byBoard = allItCan,
-                .tellsWholeSize = true};
+                .reportsWholeSize = true};
     std::vector<std::string> pixelFormats;
     Reductions reductions;
     bool mirrors = false;
