@@ -78,9 +78,9 @@ int main(void)
     save("negative.png");
     check(vx_LUT(camera, VX_LUT_SET_ENABLED, &off, sizeof off));
 
-    VxSize least;
-    check(vx_AOI(camera, VX_AOI_GET_SIZE_MIN, &least, sizeof least));
-    if (least.width == (int32_t)sensor.max_width) {
+    VxSize min;
+    check(vx_AOI(camera, VX_AOI_GET_SIZE_MIN, &min, sizeof min));
+    if (min.width == (int32_t)sensor.max_width) {
         puts("This sensor only reads its whole area");
         return vx_ExitCamera(camera);
     }

@@ -59,8 +59,7 @@ namespace {
 Number OnStep(Number value, const Range &range)
 {
     const Number step = std::max<Number>(range.step, 1);
-    return range.least +
-           std::floor(std::max<Number>(std::min(value, range.most) - range.least, 0) / step) * step;
+    return range.min + std::floor(std::max<Number>(std::min(value, range.max) - range.min, 0) / step) * step;
 }
 } // namespace
 
@@ -76,12 +75,12 @@ Range Camera::RangeOf(const Feature &feature)
         if (const Feature *size = Find(axis.size);
             size && (&feature == size || feature.name == axis.offset)) {
             const Number taken = NumberOf(&feature == size ? axis.offset : axis.size);
-            range.most = OnStep(std::floor(size->range.most / Reduction(axis)) - taken, range);
+            range.max = OnStep(std::floor(size->range.max / Reduction(axis)) - taken, range);
         }
     if (feature.name == "Gain" && !feature.saidAnew && !Get("GainSelector").text.ends_with("All"))
-        range.most = 4;
+        range.max = 4;
     if (feature.name == "AcquisitionFrameRate" && NumberOf("CoupledTimes"))
-        range.most = std::clamp(1e6 / NumberOf("ExposureTime", 1), range.least, range.most);
+        range.max = std::clamp(1e6 / NumberOf("ExposureTime", 1), range.min, range.max);
     return range;
 }
 
@@ -92,10 +91,10 @@ void Camera::Fit(const Axis &axis, int before)
     const int now = reductions[&axis - axes] = Reduction(axis);
     const Feature *size = Find(axis.size), *offset = Find(axis.offset);
     if (!size || !offset) return;
-    const bool whole = NumberOf(axis.size) >= OnStep(size->range.most / before, size->range);
+    const bool whole = NumberOf(axis.size) >= OnStep(size->range.max / before, size->range);
     const Number first = NumberOf(axis.offset) * before / now;
-    Set(axis.offset, {offset->range.least});
-    Set(axis.size, {OnStep(whole ? size->range.most : NumberOf(axis.size) * before / now, RangeOf(*size))});
+    Set(axis.offset, {offset->range.min});
+    Set(axis.size, {OnStep(whole ? size->range.max : NumberOf(axis.size) * before / now, RangeOf(*size))});
     Set(axis.offset, {OnStep(first, RangeOf(*offset))});
 }
 
@@ -135,7 +134,7 @@ void Camera::Follow(const std::string &name)
     for (const Axis &axis : axes)
         if (Reduction(axis) != reductions[&axis - axes]) Fit(axis, reductions[&axis - axes]);
     if (const Feature *rate = name == "ExposureTime" ? Find("AcquisitionFrameRate") : nullptr)
-        Set(rate->name, {std::min(NumberOf(rate->name), RangeOf(*rate).most)});
+        Set(rate->name, {std::min(NumberOf(rate->name), RangeOf(*rate).max)});
     if (name == "AcquisitionStart") {
         acquiring = true;
         readyAt = Now();
@@ -178,7 +177,7 @@ void Camera::OperateFile()
         Set("FileAccessBuffer", {0, file.substr(std::min(placeInFile, file.size()), length)});
         placeInFile += length;
     } else {
-        done = size && buffer.size() <= length && file.size() + buffer.size() <= size->range.most;
+        done = size && buffer.size() <= length && file.size() + buffer.size() <= size->range.max;
         if (done) file += buffer;
     }
     Set("FileOperationStatus", {0, done ? "Success" : "Failure"});

@@ -333,8 +333,8 @@ VALUE(Node_GetNumInvalidatingNodes, uint64_t, As<Node>(it).feature.writable == F
 ENTRY(Node_GetInvalidatingNode, (Handle it, uint64_t index, Handle *out),
       RequireFirst(index); Out(out) = Find(As<Node>(it).map, "TLParamsLocked"))
 
-VALUE(IntegerNode_GetMinimum, int64_t, RangeOf(it, Integer).least)
-VALUE(IntegerNode_GetMaximum, int64_t, RangeOf(it, Integer).most)
+VALUE(IntegerNode_GetMinimum, int64_t, RangeOf(it, Integer).min)
+VALUE(IntegerNode_GetMaximum, int64_t, RangeOf(it, Integer).max)
 VALUE(IntegerNode_GetIncrement, int64_t, std::max<Number>(RangeOf(it, Integer).step, 1))
 VALUE(IntegerNode_GetIncrementType, int32_t, NodeOf(it, Integer).feature.valid.empty() ? 1 : 2) // a step; a list
 ENTRY(IntegerNode_GetValidValues, (Handle it, int64_t *values, size_t *count),
@@ -348,8 +348,8 @@ ENTRY(BooleanNode_SetValue, (Handle it, int8_t value), Write(it, Boolean, {Numbe
 ENTRY(CommandNode_Execute, (Handle it), Write(it, Command, {}))
 ENTRY(CommandNode_WaitUntilDone, (Handle it, uint64_t), Read(it, Command))
 
-VALUE(FloatNode_GetMinimum, double, RangeOf(it, Float).least)
-VALUE(FloatNode_GetMaximum, double, RangeOf(it, Float).most)
+VALUE(FloatNode_GetMinimum, double, RangeOf(it, Float).min)
+VALUE(FloatNode_GetMaximum, double, RangeOf(it, Float).max)
 VALUE(FloatNode_GetIncrement, double, StepOf(RangeOf(it, Float)))
 VALUE(FloatNode_GetHasConstantIncrement, int8_t, RangeOf(it, Float).step > 0)
 ENTRY(FloatNode_GetValue, (Handle it, uint32_t, double *out), Out(out) = double(Read(it, Float).number))

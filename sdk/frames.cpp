@@ -21,8 +21,8 @@ constexpr double never = INFINITY;
 
 Shot Camera::MakeShot()
 {
-    const auto whole = [this](const char *name, int least, int missing) {
-        return int(std::clamp<Number>(NumberOf(name, missing), least, 0x8000));
+    const auto whole = [this](const char *name, int min, int missing) {
+        return int(std::clamp<Number>(NumberOf(name, missing), min, 0x8000));
     };
     const PixelFormat *sent = FindFormat(Get("PixelFormat").text, &PixelFormat::name);
     const int depth = sent ? sent->bits : 8;
@@ -70,8 +70,8 @@ Shot Camera::MakeShot()
     }
 
     if (!Is("TestPattern", "Off")) shot.test = Get("TestPattern").text;
-    if (const Feature *index = Find("LUTIndex"); index && index->range.most >= 1 && NumberOf("LUTEnable"))
-        for (int i = 0; i <= std::min<Number>(index->range.most, 4095); i++)
+    if (const Feature *index = Find("LUTIndex"); index && index->range.max >= 1 && NumberOf("LUTEnable"))
+        for (int i = 0; i <= std::min<Number>(index->range.max, 4095); i++)
             shot.table.push_back(uint16_t(Get("LUTValue", std::to_string(i)).number));
     return shot;
 }

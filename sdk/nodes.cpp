@@ -58,7 +58,7 @@ void Describe(Feature &feature, std::string text)
         feature.range = {feature.valid.front(), feature.valid.back(), 1};
     } else {
         Range &range = feature.range;
-        Number *const fields[] = {&feature.initial.number, &range.least, &range.most, &range.step};
+        Number *const fields[] = {&feature.initial.number, &range.min, &range.max, &range.step};
         for (size_t i = 0; i < std::min(words.size(), std::size(fields)); i++)
             *fields[i] = ToNumber(words[i]);
     }
@@ -72,13 +72,13 @@ Value Taken(const Feature &feature, const Range &range, Value value)
     if (feature.kind != Kind::Integer && feature.kind != Kind::Float) return value;
 
     Number &number = value.number;
-    Require(number >= range.least && number <= range.most, Code::outOfRange, "The value is out of range");
+    Require(number >= range.min && number <= range.max, Code::outOfRange, "The value is out of range");
     Require(feature.valid.empty() || std::ranges::count(feature.valid, number), Code::outOfRange,
             "The value is none of the valid ones");
     if (range.step <= 0) return value;
-    const Number stepped = range.least + std::round((number - range.least) / range.step) * range.step;
+    const Number stepped = range.min + std::round((number - range.min) / range.step) * range.step;
     Require(feature.kind == Kind::Float || stepped == number, Code::outOfRange, "The value is off its step");
-    number = std::min(stepped, range.most);
+    number = std::min(stepped, range.max);
     return value;
 }
 

@@ -19,7 +19,7 @@ struct Value {
     std::string text = {}; // also an enumeration's entry, and a register's bytes
 };
 struct Range {
-    Number least = INT64_MIN, most = INT64_MAX, step = 0;
+    Number min = INT64_MIN, max = INT64_MAX, step = 0;
 };
 
 // How long a value lasts.

@@ -187,12 +187,11 @@ private:
     Rect AnyArea()
     {
         const AoiLimits limits = base.GetAoiLimits();
-        const auto least = limits.least, most = limits.most, place = limits.positionStep,
-                   size = limits.sizeStep;
-        const int width = RoundDown(most.width - Below(most.width - least.width + 1), size.width);
-        const int height = RoundDown(most.height - Below(most.height - least.height + 1), size.height);
-        const int left = RoundDown(Below(most.width - width + 1), place.width);
-        return RectOf(left, RoundDown(Below(most.height - height + 1), place.height), width, height);
+        const auto min = limits.min, max = limits.max, place = limits.positionStep, size = limits.sizeStep;
+        const int width = RoundDown(max.width - Below(max.width - min.width + 1), size.width);
+        const int height = RoundDown(max.height - Below(max.height - min.height + 1), size.height);
+        const int left = RoundDown(Below(max.width - width + 1), place.width);
+        return RectOf(left, RoundDown(Below(max.height - height + 1), place.height), width, height);
     }
     Step Feature(const char *name, uint32_t number, uint32_t value)
     {
@@ -384,10 +383,10 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
         using simulation::Readout;
         const AoiLimits limits = walk.base.GetAoiLimits();
         const Size step = limits.positionStep,
-                   least{std::max(limits.least.width, 256), std::max(limits.least.height, 64)};
-        if (walk.base.Chip().Kind().type.IsCcd() || limits.least.height == limits.most.height) return;
+                   min{std::max(limits.min.width, 256), std::max(limits.min.height, 64)};
+        if (walk.base.Chip().Kind().type.IsCcd() || limits.min.height == limits.max.height) return;
         if (walk.base.Chip().Kind().onlyFormats) return;
-        walk.base.SetAoi(RectOf(8 * step.width, 8 * step.height, least.width, least.height));
+        walk.base.SetAoi(RectOf(8 * step.width, 8 * step.height, min.width, min.height));
         const auto isWhole = [](const Readout::Windows &windows) {
             return windows.kept.first + windows.kept.size <= windows.strips[0].size;
         };
@@ -470,7 +469,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         };
         const Sight before = walk.Look();
         Settings next = before.settings;
-        next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().least.height);
+        next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().min.height);
         if (walk.base.Chip().Kind().onlyFormats) next.area = RectOf(0, 0, 640, 480);
         next.automatics.running = 0;
         next.frameRate = next.frameRate / 1.9, next.exposure = next.exposure * 1.5;

@@ -273,12 +273,12 @@ private:
     // Sets an area at the limits of what the camera takes.
     void Area()
     {
-        VxSize least{}, most{};
-        vx_AOI(handle, VX_AOI_GET_SIZE_MIN, &least, sizeof least);
-        vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &most, sizeof most);
-        VxRect area{0, 0, OneOf({least.width, least.width, 320, most.width}),
-                    OneOf({least.height, least.height, 240, most.height})};
-        if (Below(2)) area.x = most.width - area.width, area.y = most.height - area.height;
+        VxSize min{}, max{};
+        vx_AOI(handle, VX_AOI_GET_SIZE_MIN, &min, sizeof min);
+        vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &max, sizeof max);
+        VxRect area{0, 0, OneOf({min.width, min.width, 320, max.width}),
+                    OneOf({min.height, min.height, 240, max.height})};
+        if (Below(2)) area.x = max.width - area.width, area.y = max.height - area.height;
         Try("area" + testing::PrintToString(std::tuple(area.x, area.y, area.width, area.height)),
             [&] { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); });
     }

@@ -30,9 +30,9 @@ TEST(AreaRules, TakeWhatTheyProposeAndNoMoreStripsThanTheChipHas)
 TEST(PartialReadoutRules, KeepBothPlacesOnTheSensor)
 {
     constexpr int height = 64;
-    for (const auto &[least, step, color] :
+    for (const auto &[min, step, color] :
          {std::tuple(2, 2, false), {4, 2, true}, {2, 2, true}, {1, 1, false}}) {
-        const PartialReadoutRules rules{PartialReadoutRules::allModes, height, 48, least, step, color, true};
+        const PartialReadoutRules rules{PartialReadoutRules::allModes, height, 48, min, step, color, true};
         PartialReadout readout = rules.SetMode({}, PartialReadout::freeRunning);
         constexpr std::array setters{&PartialReadoutRules::SetLines, &PartialReadoutRules::SetFirst,
                                      &PartialReadoutRules::SetSecond};
@@ -41,7 +41,7 @@ TEST(PartialReadoutRules, KeepBothPlacesOnTheSensor)
         for (int i = 0; i < 2000; i++) {
             const int value = static_cast<int>(random() % (height + 4)) - 2;
             if (CodeOf([&] { readout = (rules.*setters[random() % 3])(readout, value); })) continue;
-            ASSERT_TRUE(rules.Fits(readout)) << least << " " << i;
+            ASSERT_TRUE(rules.Fits(readout)) << min << " " << i;
             withSecond += readout.second != 0;
         }
         EXPECT_GT(withSecond, 0);

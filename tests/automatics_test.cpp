@@ -58,11 +58,11 @@ protected:
     {
         while (frames--) ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     }
-    bool TakeUntil(int most, const std::function<bool()> &done)
+    bool TakeUntil(int max, const std::function<bool()> &done)
     {
         do Take(1);
-        while (!done() && --most);
-        return most;
+        while (!done() && --max);
+        return max;
     }
     void TakeTriggered(int frames)
     {
@@ -172,8 +172,8 @@ TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
         ASSERT_EQ(vx_SetHardwareGain(handle, -1, red, 8, blue), 0);
         ASSERT_EQ(Call(VX_AUTO_WHITE_BALANCE_SET_MODE, VX_AUTO_ON), 0);
         Take(40);
-        const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
-        EXPECT_LT(most - least, 3) << red << " " << blue;
+        const auto [min, max] = std::minmax({Mean(0), Mean(1), Mean(2)});
+        EXPECT_LT(max - min, 3) << red << " " << blue;
         int steps = 0;
         for (int frame = 0; frame < 40; frame++) {
             const sensor::Gains before = Settings().sensor.gains;
@@ -231,8 +231,8 @@ TEST_P(AutomaticsOf, PicturesBecomeBrightAndGreyWhateverIsDoneToThem)
             EXPECT_NEAR(Brightness(), 128, 5);
             ASSERT_TRUE(settles(VX_AUTO_SET_WHITE_BALANCE_ONCE, VX_AUTO_SET_WHITE_BALANCE,
                                 VX_AUTO_GET_WHITE_BALANCE));
-            const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
-            EXPECT_LT(most - least, 5);
+            const auto [min, max] = std::minmax({Mean(0), Mean(1), Mean(2)});
+            EXPECT_LT(max - min, 5);
         }
     }
 }
@@ -462,9 +462,9 @@ TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
         if (!refused) { EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_QUERY, 0, 0, 0), 50); }
 
         ASSERT_EQ(vx_SetAutoParameter(handle, running, &on, nullptr), 0);
-        const int least = vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN, 0);
-        EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, static_cast<uint32_t>(least)),
-                  refused ? VX_FAILURE : least);
+        const int min = vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN, 0);
+        EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, static_cast<uint32_t>(min)),
+                  refused ? VX_FAILURE : min);
         EXPECT_EQ(camera->automatics.RunningInSensor(), after);
     }
 }

@@ -379,7 +379,7 @@ TEST(Capture, AStealThatWaitsHasANewFrame)
     CaptureCamera camera(FastRamp());
     camera.AddImages(1, sensorWidth, sensorHeight);
     camera.capture.SetScreen(mode);
-    camera.capture.SetLeastTimeout(60'000);
+    camera.capture.SetMinTimeout(60'000);
     camera.onEvent = [](CaptureEvent reported) { // leaves the application time to steal the next one
         if (reported == CaptureEvent::Stolen) std::this_thread::sleep_for(5ms);
     };

@@ -147,9 +147,9 @@ int SetSize(Walk &walk)
 
 int SetClock(Walk &walk)
 {
-    uint32_t least = 0, most = 0;
-    vx_GetPixelClockRange(walk.handle, &least, &most);
-    return vx_SetPixelClock(walk.handle, walk.OneOf(int(least + most) / 2, int(most)));
+    uint32_t min = 0, max = 0;
+    vx_GetPixelClockRange(walk.handle, &min, &max);
+    return vx_SetPixelClock(walk.handle, walk.OneOf(int(min + max) / 2, int(max)));
 }
 
 int Search(Walk &walk)

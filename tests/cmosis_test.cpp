@@ -37,7 +37,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
         uint8_t board;
         bool extendedLogic;
         int depth;
-        uint32_t count, most, standard;
+        uint32_t count, max, standard;
     } cases[] = {{104, 0x60, true, 2, 60, 344, 160}, {107, 0x64, true, 4, 18, 150, 150},
                  {104, 0x60, false, 4, 2, 35, 33},   {105, 0x84, false, 2, 21, 84, 80},
                  {530, 0x8A, true, 2, 57, 344, 120}, {104, 0x8B, true, 4, 18, 150, 60},
@@ -49,7 +49,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
         base.Set(Prop::BitDepth, c.depth);
         const Clocks clocks = base.Chip().PixelClocks();
         EXPECT_EQ(clocks.list.size(), c.count);
-        EXPECT_EQ(std::pair(clocks.max, clocks.standard), std::pair(c.most, c.standard));
+        EXPECT_EQ(std::pair(clocks.max, clocks.standard), std::pair(c.max, c.standard));
         for (const uint32_t mhz : clocks.list) {
             SCOPED_TRACE(mhz);
             base.SetPixelClock(mhz);

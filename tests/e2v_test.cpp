@@ -57,7 +57,7 @@ TEST(E2v, OffersTheClocksOfItsBoard)
         uint16_t id;
         uint8_t board;
         bool fullRate, extendedLogic;
-        uint32_t most, binned, listed, standard;
+        uint32_t max, binned, listed, standard;
     } cases[] = {{80, 0x40, false, false, 35, 85, 0, 24},  {80, 0x60, true, false, 35, 86, 0, 24},
                  {81, 0x62, true, true, 86, 86, 62, 84},   {108, 0x60, true, true, 128, 128, 73, 24},
                  {109, 0x41, false, false, 35, 90, 0, 24}, {108, 0x80, false, false, 102, 102, 0, 24},
@@ -68,12 +68,12 @@ TEST(E2v, OffersTheClocksOfItsBoard)
         Bench bench(c.id, c.board, c.fullRate, c.extendedLogic);
         const Clocks clocks = bench.base.Chip().PixelClocks();
         EXPECT_EQ(std::tuple(clocks.max, clocks.list.size(), bench.base.Chip().PixelClock()),
-                  std::tuple(c.most, c.listed, c.standard));
+                  std::tuple(c.max, c.listed, c.standard));
         bench.base.SetBinning({1});
         EXPECT_EQ(bench.base.GetBinning().bits, 3u);
         bench.base.SetPixelClock(c.binned);
         bench.base.SetBinning({});
-        EXPECT_EQ(bench.base.Chip().PixelClock(), c.most);
+        EXPECT_EQ(bench.base.Chip().PixelClock(), c.max);
     }
     EXPECT_EQ(CodeOf([] { Bench(108, 0x88); }), error::invalidCameraType);
 }

@@ -105,8 +105,8 @@ TEST_P(Written, LeavesNothingWhenItsProcessIsKilled)
     if (::open(".", O_TMPFILE | O_WRONLY, 0600) < 0) GTEST_SKIP() << "This file system names every file";
     const auto writeHalf = [](const char *path) {
         for (const auto &[limit, bytes] : {std::pair(RLIMIT_CORE, 0), {RLIMIT_FSIZE, 5000}}) {
-            const rlimit most{rlim_t(bytes), rlim_t(bytes)};
-            ::setrlimit(limit, &most);
+            const rlimit max{rlim_t(bytes), rlim_t(bytes)};
+            ::setrlimit(limit, &max);
         }
         Write(path);
     };

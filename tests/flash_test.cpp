@@ -77,16 +77,16 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
     const uint32_t offset = log.sent.flashOffset;
     EXPECT_GT(offset, 1);
 
-    const int32_t least = Get<VxFlashTimes>(vx_IO, VX_IO_GET_FLASH_MIN).delay;
-    EXPECT_EQ(least + static_cast<int32_t>(offset), 1);
+    const int32_t min = Get<VxFlashTimes>(vx_IO, VX_IO_GET_FLASH_MIN).delay;
+    EXPECT_EQ(min + static_cast<int32_t>(offset), 1);
     struct {
         int32_t delay;
         uint32_t duration;
         int code;
         IoRecord sent;
     } const cases[] = {
-        {least, 1, 0, {.flashDelay = uint32_t(least), .flashDuration = 40, .flashOffset = offset}},
-        {least - 1, 50, 0, {.flashDuration = 50}},
+        {min, 1, 0, {.flashDelay = uint32_t(min), .flashDuration = 40, .flashOffset = offset}},
+        {min - 1, 50, 0, {.flashDuration = 50}},
         {0, 0, 0, {}},
         {4'000'000,
          4'000'000,

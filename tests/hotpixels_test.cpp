@@ -141,8 +141,7 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
         sensor.SetBinning({binning});
         sensor.SetSubsampling({subsampling});
         const sensor::AoiLimits limits = sensor.GetAoiLimits();
-        const sensor::Size size{std::min(limits.most.width - 24, 960),
-                                std::min(limits.most.height - 10, 400)};
+        const sensor::Size size{std::min(limits.max.width - 24, 960), std::min(limits.max.height - 10, 400)};
         constexpr uint32_t both = VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN;
         for (const auto &[left, mirror] : {std::pair(16, 0u), {16, both}, {18, 0u}, {18, both}}) {
             SCOPED_TRACE(testing::Message() << "binning " << binning << " subsampling " << subsampling

@@ -72,20 +72,20 @@ TEST_F(Icx, HasTheTimesOfItsTiming)
 {
     const struct {
         uint16_t id;
-        double shortest, longest, least, step, ten;
+        double shortest, longest, min, step, ten;
     } rows[] = {{129, 0.0499745, 0.260096, 0.0995, 0.0635, 10.0055},
                 {151, 0.0999693, 0.3402945, 0.11905, 0.0831, 10.00795},
                 {153, 0.119904, 0.39312, 0.1447, 0.096, 10.0327},
                 {147, 0.0287448, 0.1933784, 0.0453, 0.0472, 10.0045}};
-    for (const auto &[id, shortest, longest, least, step, ten] : rows) {
+    for (const auto &[id, shortest, longest, min, step, ten] : rows) {
         SCOPED_TRACE(id);
         Rig rig(id);
         CSensorBase &base = rig.Open();
         EXPECT_NEAR(base.Chip().FrameTimes().min, shortest, 1e-9);
         EXPECT_NEAR(base.Chip().FrameTimes().max, longest, 1e-9);
         EXPECT_NEAR(base.Chip().Exposures().step, step, 1e-9);
-        EXPECT_NEAR(base.Chip().Exposures().min, least, 1e-9);
-        EXPECT_NEAR(base.SetExposure(least), least, 1e-9);
+        EXPECT_NEAR(base.Chip().Exposures().min, min, 1e-9);
+        EXPECT_NEAR(base.SetExposure(min), min, 1e-9);
         rig.between.packets = 0;
         EXPECT_NEAR(base.SetExposure(ten), ten, 1e-9);
         EXPECT_EQ(rig.between.packets, 1);
@@ -160,11 +160,11 @@ TEST_F(Icx, TellsWhatTheChipDoes)
             const bool skips = below(2) && mode.bits & chip.SupportedReductions().subsampling;
             base.Apply(base.DefaultSettings());
             skips ? base.SetSubsampling(mode) : base.SetBinning(mode);
-            const auto [least, most, place, size, first] = base.GetAoiLimits();
-            const int width = RoundDown(most.width - below(most.width - least.width + 1), size.width);
-            const int height = RoundDown(most.height - below(most.height - least.height + 1), size.height);
-            const int left = RoundDown(below(most.width - width + 1), place.width);
-            const int top = RoundDown(below(most.height - height + 1), place.height);
+            const auto [min, max, place, size, first] = base.GetAoiLimits();
+            const int width = RoundDown(max.width - below(max.width - min.width + 1), size.width);
+            const int height = RoundDown(max.height - below(max.height - min.height + 1), size.height);
+            const int left = RoundDown(below(max.width - width + 1), place.width);
+            const int top = RoundDown(below(max.height - height + 1), place.height);
             base.SetAoi(RectOf(left, top, width, height));
             base.SetPixelClock(8 + below(23));
             const double requested =
@@ -225,7 +225,7 @@ TEST_F(Icx, LeavesTheColumnsToTheBoardAndRefusesWhatGetsTooSmall)
     EXPECT_EQ(base.GetSupportedReductions().subsampling, 0xCu);
     for (const auto &[mode, width] : {std::pair(0x4u, 640), {0x6, 320}, {0x24, 212}, {0x1, 16}}) {
         base.SetBinning({mode});
-        EXPECT_EQ(base.GetAoiLimits().least.width, width);
+        EXPECT_EQ(base.GetAoiLimits().min.width, width);
     }
     base.SetBinning({});
     for (const Rect &area : {RectOf(1, 1, 636, 480), RectOf(1, 1, 640, 479)}) {

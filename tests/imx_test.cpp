@@ -32,8 +32,8 @@ struct Expected {
     Size size;
     uint32_t clock, fastest, networkClock;
     double shortestFrame, frameRate, exposure; // ms, fps, ms
-    uint32_t mostGain, mostColorGain;          // percent
-    Size leastArea;
+    uint32_t maxGain, maxColorGain;            // percent
+    Size minArea;
 };
 constexpr Expected table[] = {
     {539, "USB174QJ-C", {1936, 1216}, 237, 474, 30, 12.2011, 49.9892, 19.9208, 2400, 400, {96, 4}},
@@ -66,10 +66,10 @@ TEST(ImxSensors, OpenWithTheNumbersOfTheirModel)
         EXPECT_NEAR(bench.camera.frameRate, row.frameRate, 1e-4);
         EXPECT_NEAR(bench.camera.exposure, row.exposure, 1e-4);
         EXPECT_EQ(chip.GainFactors(0), (std::array<uint32_t, 4>{100, 100, 100, 100}));
-        EXPECT_EQ(chip.GainFactors(100)[0], row.mostGain);
-        EXPECT_EQ(chip.GainFactors(100)[1], row.mostColorGain);
-        EXPECT_EQ(chip.Limits().least, row.leastArea);
-        EXPECT_EQ(chip.Limits().most, row.size);
+        EXPECT_EQ(chip.GainFactors(100)[0], row.maxGain);
+        EXPECT_EQ(chip.GainFactors(100)[1], row.maxColorGain);
+        EXPECT_EQ(chip.Limits().min, row.minArea);
+        EXPECT_EQ(chip.Limits().max, row.size);
         // The chip does what the library says.
         EXPECT_NEAR(bench.Look().frameTime, 1 / row.frameRate, 1e-6);
         EXPECT_NEAR(bench.Look().exposure * 1000, row.exposure, 0.05);
@@ -95,11 +95,11 @@ TEST(ImxSensors, TheImx290ExposesLongForItsReadoutAtLeast)
 {
     Bench bench(565);
     const Sensor &chip = bench.base.Chip();
-    const double least = 0.004 + (1096 + 23 - 1) * chip.Exposures().step;
-    EXPECT_NEAR(chip.LongExposures()->min, least, 1e-9);
+    const double min = 0.004 + (1096 + 23 - 1) * chip.Exposures().step;
+    EXPECT_NEAR(chip.LongExposures()->min, min, 1e-9);
     EXPECT_LT(bench.base.SetExposure(1), 1.1);
     bench.base.Set(Prop::LongExposure, 1);
-    EXPECT_NEAR(bench.base.GetExposure(), least, 1e-9);
+    EXPECT_NEAR(bench.base.GetExposure(), min, 1e-9);
 }
 
 // An exposure that was read and is set again must not become a line shorter.
@@ -191,7 +191,7 @@ TEST(ImxSensors, KeepAReducedPictureOverARestart)
             if (mode.bits & ~bench.base.GetSupportedReductions().subsampling) continue;
             SCOPED_TRACE(factor);
             bench.base.SetSubsampling(mode);
-            const auto [width, height] = bench.base.GetAoiLimits().least;
+            const auto [width, height] = bench.base.GetAoiLimits().min;
             bench.base.SetAoi(RectOf(7, 7, width, height));
             const Picture before = bench.camera.picture;
             EXPECT_EQ(before.area.Width(), width);
@@ -376,7 +376,7 @@ TEST(ImxSensors, MakeTallImagesByPartialReadout)
     bench.base.Set(Prop::LongExposureRate, 2); // counts only for long exposures
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_READOUT, 0), std::vector<uint32_t>{0});
     bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
-    EXPECT_EQ(bench.base.GetAoiLimits().most.height, 8000);
+    EXPECT_EQ(bench.base.GetAoiLimits().max.height, 8000);
     bench.base.SetAoi(RectOf(0, 0, 2456, 4000));
     bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 40);
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_LINES, 0), std::vector<uint32_t>{40});

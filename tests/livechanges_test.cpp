@@ -13,8 +13,8 @@ int SetArea(uint32_t handle, int x, int y, int moreLines)
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     if (camera->Sensor().Chip().Kind().onlyFormats)
         return vx_SetImageAOI(handle, 0, 0, moreLines ? 800 : 640, 480);
-    const auto least = camera->Sensor().GetAoiLimits().least;
-    return vx_SetImageAOI(handle, x, y, std::max(least.width, 256), std::max(least.height, 8) + moreLines);
+    const auto min = camera->Sensor().GetAoiLimits().min;
+    return vx_SetImageAOI(handle, x, y, std::max(min.width, 256), std::max(min.height, 8) + moreLines);
 }
 
 enum Needs { nothing, anySize, anyPlace }; // what a change needs: some sensors have a fixed area
@@ -30,9 +30,9 @@ constexpr struct {
     {"mirror", [](uint32_t handle) { return vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN); }},
     {"clock",
      [](uint32_t handle) {
-         uint32_t least = 0;
-         vx_GetPixelClockRange(handle, &least, nullptr);
-         return vx_SetPixelClock(handle, least);
+         uint32_t min = 0;
+         vx_GetPixelClockRange(handle, &min, nullptr);
+         return vx_SetPixelClock(handle, min);
      }},
     {"rate", [](uint32_t handle) { return vx_SetFrameRate(handle, 7, nullptr); }},
     {"exposure", [](uint32_t handle) { return vx_SetExposureTime(handle, 0.5, nullptr); }},
@@ -57,9 +57,9 @@ protected:
         EXPECT_EQ(SetArea(handle, 0, 0, 0), 0);
         const CSensorBase &sensor = CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor();
         const sensor::AoiLimits limits = sensor.GetAoiLimits();
-        return sensor.Chip().Kind().onlyFormats           ? anySize
-               : limits.least.height < limits.most.height ? anyPlace
-                                                          : nothing;
+        return sensor.Chip().Kind().onlyFormats        ? anySize
+               : limits.min.height < limits.max.height ? anyPlace
+                                                       : nothing;
     }
     void GoLive()
     {

@@ -65,11 +65,11 @@ TEST(Micron, ChipsDoWhatIsTold)
             round % 2 ? base.SetBinning({mode & modes.binning})
                       : base.SetSubsampling({mode & modes.subsampling});
             base.SetMirror(below(2) ? VX_MIRROR_LEFT_RIGHT : 0);
-            const Size most = base.GetAoiLimits().most;
-            const int width = most.width - 4 * below(most.width / 4 - 8),
-                      height = most.height - 2 * below(most.height / 2 - 2);
-            base.SetAoi(RectOf(below(most.width - width + 1) & ~3, below(most.height - height + 1) & ~1,
-                               width, height));
+            const Size max = base.GetAoiLimits().max;
+            const int width = max.width - 4 * below(max.width / 4 - 8),
+                      height = max.height - 2 * below(max.height / 2 - 2);
+            base.SetAoi(RectOf(below(max.width - width + 1) & ~3, below(max.height - height + 1) & ~1, width,
+                               height));
             const Clocks clocks = base.Chip().PixelClocks();
             base.SetPixelClock(clocks.min + uint32_t(below(int(clocks.max - clocks.min + 1))));
             const double rate = base.SetFrameRate(1 + below(200)),
@@ -99,16 +99,16 @@ TEST(Micron, ClocksFollowBoardAndReduction)
     const struct {
         uint16_t id;
         uint8_t board;
-        uint32_t subsampling, least, most;
+        uint32_t subsampling, min, max;
     } cases[] = {{v403, 0x60, 0, 5, 22},  {d001, 0x40, 8, 16, 50}, {d001, 0x81, 8, 5, 60},
                  {d131, 0x42, 0, 5, 43},  {d131, 0x80, 0, 3, 60},  {d131, 0x86, 0, 3, 56},
                  {m001, 0x41, 2, 5, 48},  {m001, 0x84, 0, 2, 61},  {m131, 0x8A, 0, 5, 40},
                  {t001, 0x40, 32, 5, 57}, {61, 0x40, 2, 24, 24},   {68, 0x80, 0, 24, 24}};
-    for (const auto &[id, board, subsampling, least, most] : cases) {
+    for (const auto &[id, board, subsampling, min, max] : cases) {
         Bench bench(id, board);
         bench.base.SetSubsampling({subsampling});
         const Clocks clocks = bench.base.Chip().PixelClocks();
-        EXPECT_EQ(std::pair(clocks.min, clocks.max), std::pair(least, most)) << id;
+        EXPECT_EQ(std::pair(clocks.min, clocks.max), std::pair(min, max)) << id;
     }
     EXPECT_EQ(CodeOf([] { Bench(d001).base.SetSubsampling({VX_HORIZONTAL_8}); }), error::invalidPixelClock);
     for (const uint16_t id : {m001, uint16_t{18}})

@@ -34,9 +34,8 @@ TEST(LargeMicron, ChipsDoWhatTheLibraryTells)
             CodeOf([&] { below(2) ? base.SetBinning(mode) : base.SetSubsampling(mode); });
             CodeOf([&] { base.SetScaler({uint32_t(below(2)), 1 + below(40) / 16.0}); });
             const AoiLimits limits = base.GetAoiLimits();
-            const Size size{
-                RoundDown(limits.most.width - below(limits.most.width - limits.least.width + 1), 4),
-                RoundDown(limits.most.height - below(limits.most.height - 3), 2)};
+            const Size size{RoundDown(limits.max.width - below(limits.max.width - limits.min.width + 1), 4),
+                            RoundDown(limits.max.height - below(limits.max.height - 3), 2)};
             base.SetAoi(RectOf(0, 0, size.width, size.height));
             const std::vector<uint32_t> clocks = base.Chip().PixelClocks().List();
             base.SetPixelClock(clocks[below(clocks.size())]);
@@ -198,7 +197,7 @@ TEST(Mt9j001, HasItsSettingsInItsRegisters)
     const double rate = base.SetFrameRate(10);
     base.SetScaler({VX_SCALER_ON | VX_SCALER_SMOOTH, 2});
     EXPECT_EQ(bench.camera.picture.area, RectOf(32, 10, 512, 384));
-    EXPECT_EQ(base.GetAoiLimits().least.width, 224);
+    EXPECT_EQ(base.GetAoiLimits().min.width, 224);
     EXPECT_NEAR(base.GetFrameRate(), rate, 0.01);
     EXPECT_EQ(bench.Read({0x3002, 0x3004, 0x3006, 0x3008, 0x0400, 0x0404, 0x306E}),
               Words({28, 96, 804, 1132, 2, 32, 0x6C30}));

@@ -218,10 +218,10 @@ struct Mt9p111Chip : testing::Test, SensorBench<ModuleBoard, Spy> {
         base.Command(sensor::Group::Focus, command, BytesOf(value));
         return value;
     }
-    int RunTasks(int most = INT32_MAX)
+    int RunTasks(int max = INT32_MAX)
     {
         int count = 0;
-        for (; count < most && !camera.tasks.empty(); count++, camera.tasks.pop_front())
+        for (; count < max && !camera.tasks.empty(); count++, camera.tasks.pop_front())
             camera.tasks.front()();
         return count;
     }

@@ -67,11 +67,11 @@ TEST(OlderChips, DoWhatTheLibraryTells)
             CodeOf([&] { base.SetBinning({below(4) * below(2) & modes.binning}); });
             const Clocks clocks = base.Chip().PixelClocks();
             base.SetPixelClock(clocks.min + below(clocks.max - clocks.min + 1));
-            const auto [least, most, place, step, first] = base.GetAoiLimits();
-            const int width = least.width + 4 * below((most.width - least.width) / 4 + 1);
-            const int height = least.height + 2 * below((most.height - least.height) / 2 + 1);
-            const int left = 4 * below((most.width - width) / 4 + 1);
-            const int top = 2 * below((most.height - height) / 2 + 1);
+            const auto [min, max, place, step, first] = base.GetAoiLimits();
+            const int width = min.width + 4 * below((max.width - min.width) / 4 + 1);
+            const int height = min.height + 2 * below((max.height - min.height) / 2 + 1);
+            const int left = 4 * below((max.width - width) / 4 + 1);
+            const int top = 2 * below((max.height - height) / 2 + 1);
             base.SetAoi(RectOf(left, top, width, height));
             const double fps = base.SetFrameRate(1 + below(60));
             base.SetExposure(below(3) * below(30));

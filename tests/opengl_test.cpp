@@ -176,7 +176,7 @@ TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
         SCOPED_TRACE(mode);
         Open(mode);
         std::memset(pixels, 0, 4 * width * height);
-        CLibrary::Instance().GetDevice(static_cast<int>(handle))->capture.SetLeastTimeout(patience);
+        CLibrary::Instance().GetDevice(static_cast<int>(handle))->capture.SetMinTimeout(patience);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
         ASSERT_EQ(vx_StealVideo(handle, VX_WAIT), 0);
         EXPECT_EQ(Await(handle, VX_EVENT_STOLEN), 0);

@@ -63,8 +63,8 @@ TEST_F(Ov5640, JpegAndUncompressedFramesShowTheSameScene)
         Take();
         return std::string_view(pixels, kept.size()).find("\xFF\xD9");
     };
-    const size_t least = bytesAt(1);
-    EXPECT_GT(bytesAt(9), least * 3 / 2);
+    const size_t min = bytesAt(1);
+    EXPECT_GT(bytesAt(9), min * 3 / 2);
     EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_QUALITY, 10), VX_INVALID_PARAMETER);
 }
 

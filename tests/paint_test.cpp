@@ -287,7 +287,7 @@ TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)
 {
     CaptureCamera camera({});
     CCaptureEngine &capture = camera.capture;
-    capture.SetLeastTimeout(patience);
+    capture.SetMinTimeout(patience);
     camera.SetArea(RectOf(0, 0, 64, 32));
     capture.SetScreen(VX_CM_BGRA8_PACKED);
     capture.FreezeVideo(VX_WAIT);

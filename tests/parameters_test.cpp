@@ -122,7 +122,7 @@ TEST_F(Parameters, HaveEachAPlaceOfTheirOwnThatHoldsTheirRange)
     for (const parameters::Row &row : RowsOf(set, *camera)) {
         use(row.place, row.size);
         if (row.size == row.real) continue;
-        EXPECT_LT(row.most - std::min(row.least, 0.0), (1ULL << 8 * row.size) - 1) << row.key;
+        EXPECT_LT(row.max - std::min(row.min, 0.0), (1ULL << 8 * row.size) - 1) << row.key;
     }
 }
 

@@ -236,7 +236,7 @@ TEST_F(Places, OnTheDisplayOnlyStolenFramesHaveOne)
     ASSERT_EQ(Place(64 | absolute, 32 | absolute), 0);
     const Image image = Provide(752, 480);
     Camera().capture.SetScreen(VX_CM_SENSOR_RAW8);
-    Camera().capture.SetLeastTimeout(patience);
+    Camera().capture.SetMinTimeout(patience);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     Camera().capture.Steal(VX_CM_SENSOR_RAW8, true);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);

@@ -24,8 +24,8 @@ protected:
     int Feature(uint32_t number, uint32_t value) const { return Set(vx_DeviceFeature, number, value); }
     int Auto(uint32_t code, double &value) const
     {
-        double most = 0;
-        return vx_SetAutoParameter(handle, static_cast<int32_t>(code), &value, &most);
+        double max = 0;
+        return vx_SetAutoParameter(handle, static_cast<int32_t>(code), &value, &max);
     }
 };
 
@@ -94,10 +94,12 @@ TEST_F(Questions, TellWhatCanBeSet)
             ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
         }
 
-        const auto most = [&] { return Get<VxIntegerRange>(vx_PixelClock, VX_PIXEL_CLOCK_GET_RANGE).max; };
-        const uint32_t usual = most();
+        const auto greatest = [&] {
+            return Get<VxIntegerRange>(vx_PixelClock, VX_PIXEL_CLOCK_GET_RANGE).max;
+        };
+        const uint32_t usual = greatest();
         agrees(VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS, VX_FEATURE_SET_EXTENDED_CLOCKS, 1);
-        if (offered & VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS) { EXPECT_GT(most(), usual); }
+        if (offered & VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS) { EXPECT_GT(greatest(), usual); }
     }
 }
 
@@ -168,11 +170,11 @@ TEST_F(Questions, TellTheGainsForWhiteBalanceAsTheyWereSet)
 {
     Plug({"Sensor=19"});
     Open(1);
-    for (const auto &[least, most] : {std::pair(50.0, 80.0), {10.0, 30.0}, {60.0, 90.0}}) {
-        double from = least, to = most;
+    for (const auto &[min, max] : {std::pair(50.0, 80.0), {10.0, 30.0}, {60.0, 90.0}}) {
+        double from = min, to = max;
         ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_WHITE_BALANCE_GAINS, &from, &to), 0);
         ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_WHITE_BALANCE_GAINS, &from, &to), 0);
-        EXPECT_EQ(std::pair(from, to), std::pair(least, most));
+        EXPECT_EQ(std::pair(from, to), std::pair(min, max));
     }
 }
 

@@ -116,12 +116,12 @@ protected:
     struct Strip {
         int first, size;
     };
-    std::vector<int> Scatter(std::vector<Strip> &strips, int side, int least, int step)
+    std::vector<int> Scatter(std::vector<Strip> &strips, int side, int min, int step)
     {
         std::vector<int> places;
         const int room = side / static_cast<int>(strips.size()) / step; // in steps
         for (int i = 0; Strip & strip : strips) {
-            const int size = std::min((least + step - 1) / step + Below(8), room);
+            const int size = std::min((min + step - 1) / step + Below(8), room);
             strip = {(i++ * room + Below(room - size + 1)) * step, size * step};
             for (int place = 0; place < strip.size; place++) places.push_back(strip.first + place);
         }
@@ -141,18 +141,18 @@ INSTANTIATE_TEST_SUITE_P(Families, AnyReadout, testing::Values(560, 561, 576, 10
 TEST_P(AnyReadout, OfSeveralAreas)
 {
     Open(GetParam());
-    VxSize least, side, smallest;
+    VxSize min, side, smallest;
     uint32_t count = 0;
-    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_SIZE_MIN, &least, sizeof least), 0);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_SIZE_MIN, &min, sizeof min), 0);
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &side, sizeof side), 0);
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MIN, &smallest, sizeof smallest), 0);
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_COUNT, &count, sizeof count), 0);
-    const size_t mostRows = GetParam() == 542 || GetParam() == 557 ? 4 : 8;
+    const size_t maxRows = GetParam() == 542 || GetParam() == 557 ? 4 : 8;
     for (int round = 0; round < 10 && !HasFailure(); round++) {
-        std::vector<Strip> across(least.width == side.width ? 1 : 1 + Below(2));
-        std::vector<Strip> down(1 + Below(std::min<int>(mostRows, count / across.size())));
-        const auto columns = Scatter(across, side.width, std::max(least.width, smallest.width), 16);
-        const auto rows = Scatter(down, side.height, std::max(least.height, smallest.height), 2);
+        std::vector<Strip> across(min.width == side.width ? 1 : 1 + Below(2));
+        std::vector<Strip> down(1 + Below(std::min<int>(maxRows, count / across.size())));
+        const auto columns = Scatter(across, side.width, std::max(min.width, smallest.width), 16);
+        const auto rows = Scatter(down, side.height, std::max(min.height, smallest.height), 2);
         std::vector<VxAoiEntry> entries;
         for (const Strip &x : across)
             for (const Strip &y : down) entries.push_back({x.first, y.first, x.size, y.size, VX_AOI_IN_USE});

@@ -310,16 +310,16 @@ TEST_F(ThreadsSdkSensor, TellsTheTimesThatTheCameraTook)
 {
     Plug("ExposureTime = 10000 20 1000000 20\nAcquisitionFrameRate = 25 1 50 0.02\n");
     Open();
-    double result = 0, least = 0, most = 0, step = 0;
+    double result = 0, min = 0, max = 0, step = 0;
     EXPECT_EQ(vx_SetExposureTime(handle, 1.003, &result), 0);
     EXPECT_EQ(result, 1);
     EXPECT_NE(vx_SetExposureTime(handle, 2000, nullptr), 0);
     EXPECT_EQ(Exposure(), 1);
     EXPECT_EQ(vx_SetFrameRate(handle, 400, &result), 0);
     EXPECT_EQ(result, 50);
-    EXPECT_EQ(vx_GetExposureRange(handle, &least, &most, &step), 0);
-    EXPECT_EQ(std::tuple(least, most, step), std::tuple(0.02, 1000 / 50.02, 0.02));
-    EXPECT_EQ(vx_SetExposureTime(handle, least, nullptr), 0);
+    EXPECT_EQ(vx_GetExposureRange(handle, &min, &max, &step), 0);
+    EXPECT_EQ(std::tuple(min, max, step), std::tuple(0.02, 1000 / 50.02, 0.02));
+    EXPECT_EQ(vx_SetExposureTime(handle, min, nullptr), 0);
     EXPECT_EQ(vx_SetPixelClock(handle, 74), 0);
     EXPECT_EQ(vx_SetPixelClock(handle, 75), VX_INVALID_PARAMETER);
 }
@@ -779,7 +779,7 @@ INSTANTIATE_TEST_SUITE_P(, SdkFeatures, testing::Values(18, 19)); // without col
 
 TEST_P(SdkFeatures, MayBeMissingOrKeptByTheCamera)
 {
-    constexpr size_t most = 47;                  // then the device ids end
+    constexpr size_t max = 47;                   // then the device ids end
     const auto awaitCameras = [](size_t count) { // the SDK closes, and lists all, when they are ready for it
         for (VxCameraList list{};; list.count = 0) {
             ASSERT_EQ(vx_GetCameraList(&list), 0);
@@ -788,8 +788,8 @@ TEST_P(SdkFeatures, MayBeMissingOrKeptByTheCamera)
         }
     };
     const std::vector<Case> cases = Cases();
-    for (size_t first = 0; first < cases.size(); first += most) {
-        const std::span some(&cases[first], std::min(most, cases.size() - first));
+    for (size_t first = 0; first < cases.size(); first += max) {
+        const std::span some(&cases[first], std::min(max, cases.size() - first));
         Configure(VX_CONFIGURATION_SET_TALVO_ONCE, 0);
         awaitCameras(0);
         std::ofstream file(folder + "/simulation.ini");

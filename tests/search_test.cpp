@@ -35,7 +35,7 @@ struct Lens {
         asked.push_back(place);
         const Search::Answer answer = search->Update(curve(place));
         place = answer.place;
-        EXPECT_TRUE(place >= range.least && place <= range.most) << place;
+        EXPECT_TRUE(place >= range.min && place <= range.max) << place;
         return answer.state;
     }
     State Run(const Curve &curve)
@@ -57,18 +57,18 @@ TEST(Search, FindsThePeakWhereverItIs)
 {
     const struct {
         focus::Strategy strategy;
-        size_t mostValues;
+        size_t maxValues;
         double error;
     } cases[] = {{GoldenRatio, 13, 8}, {HillClimbing, 34, 4}, {Global, 34, 4},
                  {ScanUp, 126, 4},     {ScanDown, 126, 4},    {ScanByRules, 126, 40}};
-    for (const auto &[strategy, mostValues, error] : cases)
-        for (const uint32_t least : {0U, 4'000'000'000U})
-            for (uint32_t peak = least; peak <= least + 1000; peak += 25) {
+    for (const auto &[strategy, maxValues, error] : cases)
+        for (const uint32_t min : {0U, 4'000'000'000U})
+            for (uint32_t peak = min; peak <= min + 1000; peak += 25) {
                 SCOPED_TRACE(testing::Message() << int(strategy) << " " << peak);
-                Lens lens(strategy, {least + 77, least, least + 1000, 8});
+                Lens lens(strategy, {min + 77, min, min + 1000, 8});
                 ASSERT_EQ(lens.Run(Hill(peak)), State::Found);
                 ASSERT_NEAR(lens.place, peak, error);
-                ASSERT_LE(lens.asked.size(), mostValues);
+                ASSERT_LE(lens.asked.size(), maxValues);
             }
 }
 
@@ -78,7 +78,7 @@ TEST(Search, AsksForThesePlaces)
     const Curve slope = [](uint32_t place) { return place < 100 ? 1000 - int(place) : 10; };
     const struct {
         focus::Strategy strategy;
-        uint32_t most;
+        uint32_t max;
         Curve curve;
         Places first;
         uint32_t end, error = 0;
@@ -100,8 +100,8 @@ TEST(Search, AsksForThesePlaces)
          100},
         {Global, 1000, Hill(300), {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 200, 220}, 300},
     };
-    for (const auto &[strategy, most, curve, first, end, error] : cases) {
-        Lens lens(strategy, {0, 0, most, 8});
+    for (const auto &[strategy, max, curve, first, end, error] : cases) {
+        Lens lens(strategy, {0, 0, max, 8});
         EXPECT_EQ(lens.Run(curve), State::Found);
         lens.asked.resize(first.size());
         EXPECT_EQ(lens.asked, first);
@@ -113,15 +113,15 @@ TEST(Search, GivesUpAndGoesHome)
 {
     const struct {
         focus::Strategy strategy;
-        uint32_t most;
+        uint32_t max;
         Curve curve;
         size_t values;
     } cases[] = {{GoldenRatio, 1'000'000, Hill(500), 22},
                  {HillClimbing, 1000, Even(5), 302},
                  {Global, 1000, Even(0), 302},
                  {ScanUp, 100'000, Hill(500), 1026}};
-    for (const auto &[strategy, most, curve, values] : cases) {
-        Lens lens(strategy, {77, 0, most, 8});
+    for (const auto &[strategy, max, curve, values] : cases) {
+        Lens lens(strategy, {77, 0, max, 8});
         EXPECT_EQ(lens.Run(curve), State::GivenUp);
         EXPECT_EQ(lens.asked.size(), values);
         EXPECT_EQ(lens.place, 77U);
@@ -138,10 +138,10 @@ TEST(Search, StaysWithinNarrowRanges)
 
 TEST(Search, ContinuousReachesThePeakAndFollowsIt)
 {
-    for (const uint32_t least : {0, 100'000})
+    for (const uint32_t min : {0, 100'000})
         for (const uint32_t home : {0, 1000}) {
-            Lens lens(Continuous, {least + home, least, least + 1000});
-            for (const uint32_t peak : {least + 600, least + 250}) {
+            Lens lens(Continuous, {min + home, min, min + 1000});
+            for (const uint32_t peak : {min + 600, min + 250}) {
                 const Curve curve = Hill(peak);
                 double nearest = 0, mean = 0;
                 for (int i = 0; i < 40; i++) {

@@ -68,22 +68,22 @@ TEST_F(SensorTypes, TellTheGreatestSizeThatIsTakenWhereTheAreaLies)
         const auto area = [&](uint32_t command, VxSize value = {}) {
             return std::pair(vx_AOI(handle, command, &value, sizeof value), value);
         };
-        const VxSize least = area(VX_AOI_GET_SIZE_MIN).second, step = area(VX_AOI_GET_SIZE_STEP).second;
-        area(VX_AOI_SET_SIZE, {std::max(least.width, 320), std::max(least.height, 240)});
+        const VxSize min = area(VX_AOI_GET_SIZE_MIN).second, step = area(VX_AOI_GET_SIZE_STEP).second;
+        area(VX_AOI_SET_SIZE, {std::max(min.width, 320), std::max(min.height, 240)});
         vx_SetImagePos(handle, 112, 54);
         VxPoint position{};
         vx_AOI(handle, VX_AOI_GET_POSITION, &position, sizeof position);
         if (position.x == 112) {
-            const VxSize most = area(VX_AOI_GET_SIZE_MAX).second;
-            if (most.width < type.width && most.height < type.height) {
+            const VxSize max = area(VX_AOI_GET_SIZE_MAX).second;
+            if (max.width < type.width && max.height < type.height) {
                 byPlace++;
-                EXPECT_EQ(area(VX_AOI_SET_SIZE, most).first, 0);
-                EXPECT_NE(area(VX_AOI_SET_SIZE, {most.width + step.width, most.height}).first, 0);
-                EXPECT_NE(area(VX_AOI_SET_SIZE, {most.width, most.height + step.height}).first, 0);
+                EXPECT_EQ(area(VX_AOI_SET_SIZE, max).first, 0);
+                EXPECT_NE(area(VX_AOI_SET_SIZE, {max.width + step.width, max.height}).first, 0);
+                EXPECT_NE(area(VX_AOI_SET_SIZE, {max.width, max.height + step.height}).first, 0);
             } else {
                 EXPECT_TRUE(type.name.starts_with("IMX") || type.name.starts_with("PYTHON") ||
                             type.name.starts_with("CMV"));
-                EXPECT_EQ(std::pair(most.width, most.height), std::pair(int(type.width), int(type.height)));
+                EXPECT_EQ(std::pair(max.width, max.height), std::pair(int(type.width), int(type.height)));
             }
         }
         EXPECT_EQ(vx_ExitCamera(handle), 0);

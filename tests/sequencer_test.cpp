@@ -24,7 +24,7 @@ protected:
         Connect("[Camera1]\nPace=free\n" + settings);
         file = folder + "/sets.xml";
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        rows = std::max(rows, Camera().Sensor().GetAoiLimits().least.height);
+        rows = std::max(rows, Camera().Sensor().GetAoiLimits().min.height);
         int32_t id;
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, side, rows), 0);
@@ -164,7 +164,7 @@ TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
         [&] { return vx_SetPixelClock(handle, slowest); },
         [&] { return vx_SetPixelClock(handle, fastest); },
         [&] { return vx_SetColorMode(handle, VX_CM_SENSOR_RAW12); },
-        [&] { return vx_SetImageAOI(handle, 0, 0, side, Camera().Sensor().GetAoiLimits().least.height); },
+        [&] { return vx_SetImageAOI(handle, 0, 0, side, Camera().Sensor().GetAoiLimits().min.height); },
         [&] { return vx_SetBinning(handle, binning); },
         [&] { return vx_SetBinning(handle, 0) | vx_SetImageAOI(handle, 0, 0, side, rows); },
         [&] { // short frames cut an exposure

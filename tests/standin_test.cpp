@@ -95,7 +95,7 @@ TEST_F(StandIn, RefusesWhatACameraWould)
     for (const auto &[name, value, code] : steps) EXPECT_EQ(Write(name, value), code) << name;
     EXPECT_EQ(features->Get<double>("ExposureTime"), 130);
     EXPECT_EQ(features->Get<int64_t>("OffsetX"), 300);
-    EXPECT_EQ(features->Limits<int64_t>("Width").most, 76);
+    EXPECT_EQ(features->Limits<int64_t>("Width").max, 76);
 
     EXPECT_EQ(CodeOf([&] { talvo::Get<Handle>(api.DeviceDescriptor_OpenDevice, found, 3); }),
               Code::badAccess);

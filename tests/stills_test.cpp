@@ -40,13 +40,13 @@ struct Ear final : DriverBetween {
 struct PatientCamera final : Camera {
     using Camera::Camera;
     FlashSetting GetFlash() const override { return flash; }
-    void SetLeastTimeout(uint32_t ms) override { leastTimeout = ms; }
+    void SetMinTimeout(uint32_t ms) override { minTimeout = ms; }
     void OnFocusEnded() override { searchesEnded++; }
     void Post(uint32_t, std::function<void()> task) override { next = std::move(task); }
     bool RunTask() { return next && (std::exchange(next, {})(), true); }
 
     FlashSetting flash;
-    uint32_t leastTimeout = 0;
+    uint32_t minTimeout = 0;
     int searchesEnded = 0;
     std::function<void()> next;
 };
@@ -204,7 +204,7 @@ TEST(StillModules, TimesAreWhatTheModuleDoes)
         EXPECT_DOUBLE_EQ(base.SetExposure(row.requestedExposure), row.exposure);
         EXPECT_DOUBLE_EQ(bench.simulated->Look().frameTime, 1 / row.rate);
         EXPECT_DOUBLE_EQ(bench.simulated->Look().exposure, row.exposure / 1000);
-        EXPECT_EQ(bench.camera.leastTimeout, row.id == fcb ? 0U : row.rate == 1 ? 15'000U : 7000U);
+        EXPECT_EQ(bench.camera.minTimeout, row.id == fcb ? 0U : row.rate == 1 ? 15'000U : 7000U);
     }
 }
 

@@ -63,7 +63,7 @@ TEST(T3, HasTheTimesOfItsChip)
 {
     constexpr struct {
         uint16_t id;
-        double frame, least, step, ten;
+        double frame, min, step, ten;
     } cases[] = {{385, 0.04753429, 0.0429048, 0.0604762, 10.01419},
                  {389, 0.08898857, 0.0428571, 0.0852381, 10},
                  {403, 0.02733105, 0.035381, 0.0449524, 10.009},
@@ -73,7 +73,7 @@ TEST(T3, HasTheTimesOfItsChip)
         Bench bench(c.id);
         CSensorBase &base = bench.Open();
         EXPECT_NEAR(base.Chip().FrameTimes().min, c.frame, 1e-8);
-        EXPECT_NEAR(base.Chip().Exposures().min, c.least, 1e-7);
+        EXPECT_NEAR(base.Chip().Exposures().min, c.min, 1e-7);
         EXPECT_NEAR(base.Chip().Exposures().step, c.step, 1e-7);
         bench.between.requests.clear();
         EXPECT_NEAR(base.SetExposure(10), c.ten, 1e-5);
@@ -86,14 +86,14 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
     constexpr struct {
         uint16_t id;
         uint8_t board;
-        uint32_t most; // 0: there is no such camera
+        uint32_t max; // 0: there is no such camera
     } cases[] = {{155, 0x41, 41}, {154, 0x80, 65}, {155, 0x86, 46}, {386, 0x81, 60},
                  {387, 0x81, 50}, {386, 0x40, 40}, {415, 0x86, 0},  {384, 0x60, 0}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
         Bench bench(c.id, c.board);
-        ASSERT_EQ(bench.TryToOpen(), c.most ? error::none : error::invalidParameter);
-        if (c.most) { EXPECT_EQ(bench.opened->Chip().PixelClocks().max, c.most); }
+        ASSERT_EQ(bench.TryToOpen(), c.max ? error::none : error::invalidParameter);
+        if (c.max) { EXPECT_EQ(bench.opened->Chip().PixelClocks().max, c.max); }
     }
 }
 
@@ -119,13 +119,12 @@ TEST(T3, DoesWhatItTells)
             const int x = id == 415 ? 1 : 1 + below(4), y = id == 415 ? 1 : 1 + below(4);
             base.SetBinning(ModeWord::Of(x, y));
             const AoiLimits limits = base.GetAoiLimits();
-            const int width =
-                          RoundDown(limits.most.width - below(limits.most.width - limits.least.width + 1), 4),
-                      height = RoundDown(
-                          limits.most.height - below(limits.most.height - limits.least.height + 1), 2),
+            const int width = RoundDown(limits.max.width - below(limits.max.width - limits.min.width + 1), 4),
+                      height =
+                          RoundDown(limits.max.height - below(limits.max.height - limits.min.height + 1), 2),
                       step = chip.IsColor() ? 2 : 1;
-            const Rect area = RectOf(RoundDown(below(limits.most.width - width + 1), step),
-                                     RoundDown(below(limits.most.height - height + 1), step), width, height);
+            const Rect area = RectOf(RoundDown(below(limits.max.width - width + 1), step),
+                                     RoundDown(below(limits.max.height - height + 1), step), width, height);
             base.SetAoi(area);
             base.SetPixelClock(10 + below(31));
             base.Set(Prop::LongExposure, round % 3 == 2);
@@ -269,7 +268,7 @@ TEST_F(T3Calibration, OfRandomBytesEndsWithACode)
     std::mt19937 random(2);
     Bench bench(386);
     const auto good =
-        bench.driver.ReadMemory<std::array<uint8_t, CcdCalibration::mostBytes>>(memoryMap.t3Calibration);
+        bench.driver.ReadMemory<std::array<uint8_t, CcdCalibration::maxBytes>>(memoryMap.t3Calibration);
     int refused = 0;
     for (int round = 0; round < 100; round++) {
         auto block = good;

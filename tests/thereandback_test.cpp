@@ -26,7 +26,7 @@ protected:
         const auto exposures = chip.Exposures();
         vx_SetExposureTime(handle, std::min(exposures.min + (exposures.max - exposures.min) * 0.03, 3.17),
                            nullptr);
-        const sensor::Size whole = Sensor().GetAoiLimits().most;
+        const sensor::Size whole = Sensor().GetAoiLimits().max;
         SetArea(52, 26, whole.width * 3 / 4, whole.height * 3 / 4); // sensors with a fixed area refuse it
     }
     ~ThereAndBack() override { vx_ExitCamera(handle); }
@@ -45,7 +45,7 @@ protected:
     {
         constexpr int modes[] = {VX_CM_SENSOR_RAW8, VX_CM_SENSOR_RAW12, VX_CM_MONO8,
                                  VX_CM_MONO12,      VX_CM_BGR8_PACKED,  VX_CM_BGR12_UNPACKED};
-        const sensor::Size most = Sensor().GetAoiLimits().most;
+        const sensor::Size max = Sensor().GetAoiLimits().max;
         switch (Any(7)) {
         case 0:
             vx_SetBinning(handle, 1 << Any(14));
@@ -66,15 +66,15 @@ protected:
             vx_SetExternalTrigger(handle, Any(2) ? VX_TRIGGER_SOFTWARE : VX_TRIGGER_OFF);
             break;
         default:
-            moved |= SetArea(0, 0, most.width / 2, most.height / 2) == 0;
+            moved |= SetArea(0, 0, max.width / 2, max.height / 2) == 0;
         }
     }
     // Changes something else, which the way back doesn't know.
     void WanderFurther()
     {
         const auto feature = [this](uint32_t number, int value) { Set(vx_DeviceFeature, number, value); };
-        const sensor::Size most = Sensor().GetAoiLimits().most;
-        const int width = most.width / 16 * 4, height = most.height / 16 * 4;
+        const sensor::Size max = Sensor().GetAoiLimits().max;
+        const int width = max.width / 16 * 4, height = max.height / 16 * 4;
         constexpr int triggers[] = {VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE, VX_TRIGGER_SOFTWARE,
                                     VX_TRIGGER_OFF};
         switch (Any(10)) {

@@ -58,7 +58,7 @@ struct WhiteBalance : ::testing::Test {
     WhiteBalance()
     {
         for (GainTable &table : colors.tables)
-            for (size_t gain = 0; gain <= GainTable::most; gain++) table.factors[gain] = 100 + 3 * int(gain);
+            for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 3 * int(gain);
         colors.standard = {0, 12, 0, 6};
     }
     Rgb Means() const
@@ -110,8 +110,8 @@ TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
                 Run(40);
                 EXPECT_EQ(dials, settled);
                 EXPECT_EQ(dials.gains.master, 7);
-                const int least = std::min({dials.gains.red, dials.gains.green, dials.gains.blue});
-                EXPECT_TRUE(least == 0 || type == CAutoWBCtrl::byTemperature) << least;
+                const int min = std::min({dials.gains.red, dials.gains.green, dials.gains.blue});
+                EXPECT_TRUE(min == 0 || type == CAutoWBCtrl::byTemperature) << min;
                 dials.gains = {7, 60, 0, 30}; // by hand
                 Run(40);
                 EXPECT_LT(Tint(), 5);
@@ -206,7 +206,7 @@ TEST_F(WhiteBalance, TakesOutTheTintBeforeAnyCorrection)
 TEST_F(WhiteBalance, ComesDownFromABurntOutColor)
 {
     for (GainTable &table : colors.tables)
-        for (size_t gain = 0; gain <= GainTable::most; gain++) table.factors[gain] = 100 + 8 * int(gain);
+        for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 8 * int(gain);
     settings.type = CAutoWBCtrl::byGains;
     colors.standard = {};
     correction = strong;
@@ -246,7 +246,7 @@ TEST_F(WhiteBalance, FindsBackFromDarkAndBurntOutPictures)
 GainTable CoarseGains()
 {
     GainTable table;
-    for (size_t gain = 0; gain <= GainTable::most; gain++) table.factors[gain] = 100 + int(gain) / 12 * 50;
+    for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + int(gain) / 12 * 50;
     return table;
 }
 
@@ -337,7 +337,7 @@ TEST(Brightness, RestsAtTheNearestValueUnderEveryLight)
             EXPECT_EQ(control.GetStatus().state, State::Settled);
             for (const int way : {-1, 1}) {
                 const double exposure = byGain ? dials.exposure : std::max(dials.exposure + 0.1 * way, 0.1);
-                const int gain = byGain ? table.Move(dials.gain, way, 0, GainTable::most) : dials.gain;
+                const int gain = byGain ? table.Move(dials.gain, way, 0, GainTable::max) : dials.gain;
                 EXPECT_GE(error(exposure, gain) + 3, error(dials.exposure, dials.gain));
             }
         }

@@ -93,7 +93,7 @@ struct ColorCorrector {
     std::array<float, 9> matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
 };
 struct GammaCorrector {
-    static constexpr float least = 0.3F, most = 3;
+    static constexpr float min = 0.3F, max = 3;
     float gamma = 1;
 };
 using AdaptiveHotpixelCorrector = HotpixelCorrector;
@@ -130,9 +130,9 @@ const Image &WithChannels(Handle handle, bool several)
     return image;
 }
 
-template <class Number> Number Within(Number value, Number least, Number most)
+template <class Number> Number Within(Number value, Number min, Number max)
 {
-    Require(value >= least && value <= most, Code::outOfRange, "The value is out of range");
+    Require(value >= min && value <= max, Code::outOfRange, "The value is out of range");
     return value;
 }
 
@@ -205,10 +205,10 @@ ENTRY(ColorCorrector_ProcessInPlace, (Handle it, Handle image),
       ApplyMatrix(WithChannels(image, true), As<ColorCorrector>(it).matrix))
 
 OBJECT(GammaCorrector)
-VALUE(GammaCorrector_GetGammaCorrectionMin, float, As<GammaCorrector>(it).least)
-VALUE(GammaCorrector_GetGammaCorrectionMax, float, As<GammaCorrector>(it).most)
+VALUE(GammaCorrector_GetGammaCorrectionMin, float, As<GammaCorrector>(it).min)
+VALUE(GammaCorrector_GetGammaCorrectionMax, float, As<GammaCorrector>(it).max)
 ENTRY(GammaCorrector_SetGammaCorrectionValue, (Handle it, const float *value),
-      As<GammaCorrector>(it).gamma = Within(At(value), GammaCorrector::least, GammaCorrector::most))
+      As<GammaCorrector>(it).gamma = Within(At(value), GammaCorrector::min, GammaCorrector::max))
 ENTRY(GammaCorrector_ProcessInPlace, (Handle it, Handle image), ApplyGamma(As<Image>(image), As<GammaCorrector>(it).gamma))
 
 OBJECT(AdaptiveHotpixelCorrector)

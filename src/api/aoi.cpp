@@ -96,23 +96,23 @@ VxSize GetSizeStep(CDevice &camera)
     return RecordOf(ReportsSteps(camera) ? Limits(camera).sizeStep : Size());
 }
 
-VxPoint GetMostPosition(CDevice &camera)
+VxPoint GetMaxPosition(CDevice &camera)
 {
     if (!ReportsSteps(camera) || camera.Sensor().GetModule()) return {}; // modules only have whole formats
     const AoiLimits limits = Limits(camera);
-    const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
-    return {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
+    const auto greatest = [](int whole, int size, int step) { return (whole - size) / step * step; };
+    return {limits.first.width + greatest(limits.max.width, Area(camera).Width(), limits.positionStep.width),
             limits.first.height +
-                most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
+                greatest(limits.max.height, Area(camera).Height(), limits.positionStep.height)};
 }
 
-VxSize GetMostSize(CDevice &camera)
+VxSize GetMaxSize(CDevice &camera)
 {
     const AoiLimits limits = Limits(camera);
-    if (camera.Sensor().Chip().Kind().reportsWholeSize) return RecordOf(limits.most);
+    if (camera.Sensor().Chip().Kind().reportsWholeSize) return RecordOf(limits.max);
     const Rect &area = Area(camera);
-    return {sensor::RoundDown(limits.most.width + limits.first.width - area.left, limits.sizeStep.width),
-            sensor::RoundDown(limits.most.height + limits.first.height - area.top, limits.sizeStep.height)};
+    return {sensor::RoundDown(limits.max.width + limits.first.width - area.left, limits.sizeStep.width),
+            sensor::RoundDown(limits.max.height + limits.first.height - area.top, limits.sizeStep.height)};
 }
 
 VxRect GetSensorArea(CDevice &camera)
@@ -208,7 +208,7 @@ void GetListExample(CDevice &camera, VxAoiList &record)
 {
     CopyEntries(RulesOf(camera).Propose(), EntriesOf(camera, record));
 }
-VxSize GetLeastEntry(CDevice &camera) { return RecordOf(RulesOf(camera).leastArea); }
+VxSize GetMinEntry(CDevice &camera) { return RecordOf(RulesOf(camera).minArea); }
 uint32_t IsListSet(CDevice &camera) { return IsListActive(camera); }
 
 uint32_t GetListCapacity(CDevice &camera)
@@ -285,7 +285,7 @@ void SetGrid(CDevice &camera, std::span<std::byte> record)
                       height = round(row, limits.positionStep.height, limits.sizeStep.height);
             entries.push_back({column.first, row.first, width, height, VX_AOI_IN_USE});
         }
-    Require(entries[0].width >= limits.least.width && entries[0].height >= limits.least.height);
+    Require(entries[0].width >= limits.min.width && entries[0].height >= limits.min.height);
     camera.Sensor().SetBriefAoiList(std::move(entries));
 }
 
@@ -306,7 +306,7 @@ void ResetGrid(CDevice &camera)
     Require(HasGrid(camera) && !camera.Sensor().GetTurns() && !camera.Sensor().Chip().IsPartialReadout(),
             error::notSupported);
     if (camera.Sensor().GetAoiList().active) return camera.Sensor().ResetAoiList();
-    Apply(camera, {}, Limits(camera).most.width, Limits(camera).most.height);
+    Apply(camera, {}, Limits(camera).max.width, Limits(camera).max.height);
 }
 
 // ---- Areas that take turns
@@ -340,13 +340,13 @@ void SetTurn(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::Turns turns = TurnsOf(camera);
     Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
-    const VxPoint most = GetMostPosition(camera);
-    Require(record.x >= 0 && record.x <= most.x && record.y >= 0 && record.y <= most.y);
+    const VxPoint max = GetMaxPosition(camera);
+    Require(record.x >= 0 && record.x <= max.x && record.y >= 0 && record.y <= max.y);
     const Size step = Limits(camera).positionStep;
     sensor::Turn &turn = Chosen(turns, record);
     turn = {.x = sensor::RoundDown(record.x, step.width),
             .y = sensor::RoundDown(record.y, step.height),
-            .frames = record.frames > 0 ? std::min(record.frames, turn.mostFrames) : turn.mostFrames,
+            .frames = record.frames > 0 ? std::min(record.frames, turn.maxFrames) : turn.maxFrames,
             .exposure = record.exposure,
             .gain = record.gain == -1 ? turn.gain : record.gain,
             .detached = record.detached == 1,
@@ -380,9 +380,9 @@ constexpr Command commands[] = {
     Row<SetSize>(VX_AOI_SET_SIZE),
     Row<GetSize>(VX_AOI_GET_SIZE),
     Row<GetLimit<VxPoint, &AoiLimits::first>>(VX_AOI_GET_POSITION_MIN),
-    Row<GetMostPosition>(VX_AOI_GET_POSITION_MAX),
-    Row<GetLimit<VxSize, &AoiLimits::least>>(VX_AOI_GET_SIZE_MIN),
-    Row<GetMostSize>(VX_AOI_GET_SIZE_MAX),
+    Row<GetMaxPosition>(VX_AOI_GET_POSITION_MAX),
+    Row<GetLimit<VxSize, &AoiLimits::min>>(VX_AOI_GET_SIZE_MIN),
+    Row<GetMaxSize>(VX_AOI_GET_SIZE_MAX),
     Row<GetLimit<VxPoint, &AoiLimits::positionStep>>(VX_AOI_GET_POSITION_STEP),
     Row<GetSizeStep>(VX_AOI_GET_SIZE_STEP),
     Row<IsAbsolute<&PlaceAtAoi::x>>(VX_AOI_GET_ABSOLUTE_X),
@@ -409,7 +409,7 @@ constexpr Command commands[] = {
     Row<GetStripes>(VX_AOI_GET_STRIPES),
     Row<GetListCapacity>(VX_AOI_GET_LIST_COUNT),
     Row<GetListExample>(VX_AOI_GET_LIST_DEFAULT),
-    Row<GetLeastEntry>(VX_AOI_GET_LIST_SIZE_MIN),
+    Row<GetMinEntry>(VX_AOI_GET_LIST_SIZE_MIN),
     Row<IsListSet>(VX_AOI_GET_LIST_ACTIVE),
     Row<ResetList>(VX_AOI_RESET_LIST),
     Row<ResetGrid>(VX_AOI_RESET_GRID),

@@ -34,8 +34,8 @@ using Light = autocontrol::CAutoContrastCtrl::Settings;
 using Balance = CAutoWBCtrl::Settings;
 using Own = Automatics::Value;
 
-constexpr uint32_t mostSpeed = 100, mostHysteresis = 10, mostSkip = 1000;
-constexpr int mostGain = 100, mostOffset = 50, mostReference = 255;
+constexpr uint32_t maxSpeed = 100, maxHysteresis = 10, maxSkip = 1000;
+constexpr int maxGain = 100, maxOffset = 50, maxReference = 255;
 
 // A value of a call, which may be null.
 struct Argument {
@@ -47,9 +47,9 @@ struct Argument {
         Require(at && !std::isnan(*at));
         return *at;
     }
-    int Whole(int least = INT32_MIN, int most = INT32_MAX) const
+    int Whole(int min = INT32_MIN, int max = INT32_MAX) const
     {
-        return static_cast<int>(std::clamp<double>(Number(), least, most));
+        return static_cast<int>(std::clamp<double>(Number(), min, max));
     }
     uint32_t Unsigned() const { return static_cast<uint32_t>(Whole()); } // below 0: above all limits
     bool IsOn() const { return Number() > 0; }
@@ -72,10 +72,10 @@ struct Request {
 
     void Return(double value) const { first.Return(value); }
     void Return(Own own, double ours) const { Return(inSensor ? sensor.GetAutomatics()->Get(own) : ours); }
-    void ReturnRange(double least, double most) const
+    void ReturnRange(double min, double max) const
     {
         CheckPointer(second.at);
-        first.Return(least), second.Return(most);
+        first.Return(min), second.Return(max);
     }
     void ReturnEither(double one, double other) const
     {
@@ -126,7 +126,7 @@ template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<
 
 void SetReference(R r)
 {
-    const int level = With(reference, r).first.Whole(0, mostReference);
+    const int level = With(reference, r).first.Whole(0, maxReference);
     CodeOf([&] { reference.Pass(r, level); }); // sensor may refuse
     Set(r, &Light::reference, level);
 }
@@ -139,7 +139,7 @@ void GetDefaultReference(R r)
 
 void SetHighestGain(R r)
 {
-    const int gain = With(highestGain, r).first.Whole(0, mostGain);
+    const int gain = With(highestGain, r).first.Whole(0, maxGain);
     CodeOf([&] { highestGain.Pass(r, gain); }); // sensor may refuse
     Set(r, &Light::highestGain, gain);
 }
@@ -161,7 +161,7 @@ void GetLongestExposure(R r)
 
 uint32_t SpeedOf(R r)
 {
-    Require(r.first.Unsigned() <= mostSpeed, error::unspecified);
+    Require(r.first.Unsigned() <= maxSpeed, error::unspecified);
     return r.first.Unsigned();
 }
 
@@ -171,7 +171,7 @@ void SetSpeed(R r)
     Set(r, &Light::speed, SpeedOf(r));
 }
 
-uint32_t HysteresisOf(R r) { return std::min(r.first.Unsigned(), mostHysteresis); }
+uint32_t HysteresisOf(R r) { return std::min(r.first.Unsigned(), maxHysteresis); }
 
 // For settings that the sensor's own automatics don't have.
 R OfLibrary(R r)
@@ -190,9 +190,9 @@ void SetSkip(R r)
 
 void GetSkipRange(R r)
 {
-    if (!r.inSensor) return r.ReturnRange(0, mostSkip);
+    if (!r.inSensor) return r.ReturnRange(0, maxSkip);
     r.sensor.GetAutomatics()->Get(Own::Interval); // fails for a sensor without an interval
-    r.ReturnRange(Automatics::leastInterval, Automatics::mostInterval);
+    r.ReturnRange(Automatics::minInterval, Automatics::maxInterval);
 }
 
 template <Automatics::Function function> void SwitchInSensor(R r)
@@ -268,8 +268,8 @@ void SetOffsets(R r)
 {
     if (r.module) return SetModuleBalance(r);
     r.automatics.Edit([&](Settings &next) {
-        if (r.first) next.balance.offsetRed = r.first.Whole(-mostOffset, mostOffset);
-        if (r.second) next.balance.offsetBlue = r.second.Whole(-mostOffset, mostOffset);
+        if (r.first) next.balance.offsetRed = r.first.Whole(-maxOffset, maxOffset);
+        if (r.second) next.balance.offsetBlue = r.second.Whole(-maxOffset, maxOffset);
     });
 }
 
@@ -277,7 +277,7 @@ void SetGainRange(R r)
 {
     r.automatics.ChangeWhiteBalance([&](Settings &next) {
         Balance &balance = next.balance;
-        if (r.second) balance.gainMax = r.second.Whole(r.first ? 0 : balance.gainMin, mostGain);
+        if (r.second) balance.gainMax = r.second.Whole(r.first ? 0 : balance.gainMin, maxGain);
         if (r.first) balance.gainMin = r.first.Whole(0, balance.gainMax);
     });
 }
@@ -374,7 +374,7 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_ONCE,              [](R r) { r.Return(r.now.brightness.once); }},
     {VX_AUTO_SET_HYSTERESIS,        [](R r) { Set(r, &Light::hysteresis, HysteresisOf(OfLibrary(r))); }},
     {VX_AUTO_GET_HYSTERESIS,        [](R r) { OfLibrary(r).Return(r.now.brightness.hysteresis); }},
-    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](R r) { OfLibrary(r).ReturnRange(0, mostHysteresis); }},
+    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](R r) { OfLibrary(r).ReturnRange(0, maxHysteresis); }},
     {VX_AUTO_SET_SKIP,              SetSkip},
     {VX_AUTO_GET_SKIP,              [](R r) { r.Return(Own::Interval, r.now.brightnessSkip[r.triggered]); }},
     {VX_AUTO_GET_SKIP_RANGE,        GetSkipRange},
@@ -391,10 +391,10 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_WHITE_BALANCE_ONCE,             [](R r) { r.Return(r.now.balance.once); }},
     {VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS,       [](R r) { Set(r, &Balance::hysteresis, HysteresisOf(r)); }},
     {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS,       [](R r) { r.Return(r.now.balance.hysteresis); }},
-    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](R r) { r.ReturnRange(0, mostHysteresis); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](R r) { r.ReturnRange(0, maxHysteresis); }},
     {VX_AUTO_SET_WHITE_BALANCE_SKIP,             SetBalanceSkip},
     {VX_AUTO_GET_WHITE_BALANCE_SKIP,             [](R r) { r.Return(r.now.balanceSkip[r.triggered]); }},
-    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](R r) { r.ReturnRange(0, mostSkip); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](R r) { r.ReturnRange(0, maxSkip); }},
 
     {VX_AUTO_SET_SENSOR_GAIN,              SwitchInSensor<Automatics::autoGain>},
     {VX_AUTO_GET_SENSOR_GAIN,              RunsInSensor<ownGain>},
@@ -425,7 +425,7 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_GAIN_METERING_DEFAULT,         [](R r) { r.Return(Standard(r).metering[1]); }},
     {VX_AUTO_SET_EXPOSURE_COMPENSATION,         [](R r) { Set(r, &Module::compensation, WithCompensation(r).first.Number()); }},
     {VX_AUTO_GET_EXPOSURE_COMPENSATION,         [](R r) { WithCompensation(r).Return(ModuleNow(r).compensation); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).ReturnRange(-Module::mostCompensation, Module::mostCompensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).ReturnRange(-Module::maxCompensation, Module::maxCompensation); }},
     {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](R r) { WithCompensation(r).Return(1 / 3.0); }},
     {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](R r) { WithCompensation(r).Return(0); }},
     {VX_AUTO_SET_FACE_METERING,                 SetFaceMetering},

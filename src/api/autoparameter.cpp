@@ -167,9 +167,9 @@ void GetRanges(CDevice &camera, VxPeakWhiteRanges &record)
 {
     Require(record.version == 1);
     const uint32_t unit = Now(camera).peakWhite.Unit();
-    record.skip = {0, PeakWhite::mostSkip, 1};
-    record.hysteresis = {0, PeakWhite::mostHysteresis / unit, 1};
-    record.reference = {1, PeakWhite::mostReference / unit, 1};
+    record.skip = {0, PeakWhite::maxSkip, 1};
+    record.hysteresis = {0, PeakWhite::maxHysteresis / unit, 1};
+    record.reference = {1, PeakWhite::maxReference / unit, 1};
 }
 
 constexpr Command records[] = {

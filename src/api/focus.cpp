@@ -41,22 +41,22 @@ void SetPreset(LensBoard &lens, uint32_t preset)
     lens.SetMiddleArea();
 }
 
-VxFocusLimits GetLimits(LensBoard &lens) { return {lens.GetSettings().least, lens.GetSettings().most}; }
+VxFocusLimits GetLimits(LensBoard &lens) { return {lens.GetSettings().min, lens.GetSettings().max}; }
 
 VxFocusLimits GetDefaultLimits(LensBoard &lens)
 {
-    return {static_cast<int32_t>(lens.drive.Range().least), static_cast<int32_t>(lens.drive.Range().most)};
+    return {static_cast<int32_t>(lens.drive.Range().min), static_cast<int32_t>(lens.drive.Range().max)};
 }
 
 void SetLimits(LensBoard &lens, VxFocusLimits limits)
 {
     Settings next = lens.GetSettings();
-    next.least = limits.min;
-    next.most = limits.max;
+    next.min = limits.min;
+    next.max = limits.max;
     lens.Apply(next);
 }
 
-VxSize GetLeastArea(LensBoard &) { return {LensBoard::leastSide, LensBoard::leastSide}; }
+VxSize GetMinArea(LensBoard &) { return {LensBoard::minSide, LensBoard::minSide}; }
 
 // clang-format off
 constexpr CommandOf<LensBoard &> commands[] = {
@@ -66,8 +66,8 @@ constexpr CommandOf<LensBoard &> commands[] = {
     Row(VX_FOCUS_GET_CONTINUOUS,    [](LensBoard &lens) { return uint32_t(lens.IsContinuous()); }),
     Row(VX_FOCUS_SET_POSITION,      [](LensBoard &lens, uint32_t place) { lens.drive.Set(place); }),
     Row(VX_FOCUS_GET_POSITION,      [](LensBoard &lens) { return lens.drive.Ask().place; }),
-    Row(VX_FOCUS_GET_POSITION_MIN,  [](LensBoard &lens) { return lens.drive.Ask().least; }),
-    Row(VX_FOCUS_GET_POSITION_MAX,  [](LensBoard &lens) { return lens.drive.Ask().most; }),
+    Row(VX_FOCUS_GET_POSITION_MIN,  [](LensBoard &lens) { return lens.drive.Ask().min; }),
+    Row(VX_FOCUS_GET_POSITION_MAX,  [](LensBoard &lens) { return lens.drive.Ask().max; }),
     Row(VX_FOCUS_GET_POSITION_STEP, [](LensBoard &lens) { return lens.drive.Ask().step; }),
     Row(VX_FOCUS_START_ONCE,        [](LensBoard &lens) { lens.StartOnce(); }),
     Row(VX_FOCUS_GET_STATE,         [](LensBoard &lens) { return lens.GetState(); }),
@@ -84,7 +84,7 @@ constexpr CommandOf<LensBoard &> commands[] = {
     Row<Constant<Settings().search>>           (VX_FOCUS_GET_SEARCH_DEFAULT),
     Row<Constant<1U>>                          (VX_FOCUS_GET_AREA_COUNT),
     Row<GetArea>                               (VX_FOCUS_GET_AREA),
-    Row<GetLeastArea>                          (VX_FOCUS_GET_AREA_SIZE_MIN),
+    Row<GetMinArea>                            (VX_FOCUS_GET_AREA_SIZE_MIN),
     Row<SetPreset>                             (VX_FOCUS_SET_AREA_PRESET),
     Row<SetLimits>                             (VX_FOCUS_SET_LIMITS),
     Row<GetLimits>                             (VX_FOCUS_GET_LIMITS),

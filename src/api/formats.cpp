@@ -95,7 +95,7 @@ int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t s
         const auto rules = chip.RulesOfScaler();
         Require(rules.has_value(), error::notSupported);
         const auto [mode, factor] = chip.Current().scaler;
-        const auto steps = static_cast<uint32_t>((rules->most - 1) / rules->step);
-        *info = {mode, steps, rules->step, 1, rules->most, factor, rules->modes, {}};
+        const auto steps = static_cast<uint32_t>((rules->max - 1) / rules->step);
+        *info = {mode, steps, rules->step, 1, rules->max, factor, rules->modes, {}};
     });
 }

@@ -10,12 +10,12 @@ using sensor::BlackLevelKinds;
 using sensor::Gains;
 using sensor::Prop;
 
-constexpr int mostGain = 100;
+constexpr int maxGain = 100;
 constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
 
 int FactorOf(CDevice &camera, int channel, int gain)
 {
-    Require(gain >= 0 && gain <= mostGain);
+    Require(gain >= 0 && gain <= maxGain);
     return static_cast<int>(camera.Sensor().Chip().GainFactors(gain)[static_cast<size_t>(channel)]);
 }
 
@@ -109,7 +109,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
 
         const int requested[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
         CSensorBase &sensor = Awake(camera);
-        Require(std::ranges::all_of(requested, [](int gain) { return gain >= VX_KEEP && gain <= mostGain; }));
+        Require(std::ranges::all_of(requested, [](int gain) { return gain >= VX_KEEP && gain <= maxGain; }));
         const bool colors =
             std::ranges::any_of(requested + 1, requested + 4, [](int gain) { return gain != VX_KEEP; });
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);

@@ -51,7 +51,7 @@ int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size
         VxKneePointInfo &record = Checked(info, size);
         const sensor::KneeLimits limits = HdrOf(camera).Knees();
         record = {};
-        record.max_count = limits.most;
+        record.max_count = limits.maxCount;
         record.count = static_cast<int32_t>(HdrOf(camera).Points().size());
         record.min_x = limits.min.x, record.max_x = limits.max.x;
         record.min_y = limits.min.y, record.max_y = limits.max.y;

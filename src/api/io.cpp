@@ -38,25 +38,25 @@ void SetGlobalTimes(CDevice &camera)
     SetTimes(camera, {flash.delay, flash.duration});
 }
 
-VxFlashTimes GetLeastBoardTimes(CDevice &camera)
+VxFlashTimes GetMinBoardTimes(CDevice &camera)
 {
-    const auto delay = static_cast<int32_t>(camera.capture.flash.LeastDelay() - GlobalFlash(camera).offset);
+    const auto delay = static_cast<int32_t>(camera.capture.flash.MinDelay() - GlobalFlash(camera).offset);
     return {delay, FlashOutput::shortest};
 }
 
-VxFlashTimes GetLeastTimes(CDevice &camera)
+VxFlashTimes GetMinTimes(CDevice &camera)
 {
     const auto own = camera.Sensor().Chip().OwnFlashRanges();
-    return own ? VxFlashTimes{own->least.delay, own->least.duration} : GetLeastBoardTimes(camera);
+    return own ? VxFlashTimes{own->min.delay, own->min.duration} : GetMinBoardTimes(camera);
 }
 
-VxFlashTimes GetMostTimes(CDevice &camera)
+VxFlashTimes GetMaxTimes(CDevice &camera)
 {
     const uint32_t longest = camera.capture.Facts().longestFlash;
     const auto longestDelay = static_cast<int32_t>(longest);
     const auto own = camera.Sensor().Chip().OwnFlashRanges();
     if (!own) return {longestDelay, longest};
-    return {std::min(own->most.delay, longestDelay), std::min(own->most.duration, longest)};
+    return {std::min(own->max.delay, longestDelay), std::min(own->max.duration, longest)};
 }
 
 VxFlashTimes GetTimesStep(CDevice &) { return {1, 1}; }
@@ -204,8 +204,8 @@ constexpr Command commands[] = {
     Row<SetLine>(VX_IO_SET_LINE),
 
     Row<GetPwmLinesSupported>(VX_IO_GET_PWM_LINES_SUPPORTED),
-    Row<GetPwmLimit<Lines::least>>(VX_IO_GET_PWM_MIN),
-    Row<GetPwmLimit<Lines::most>>(VX_IO_GET_PWM_MAX),
+    Row<GetPwmLimit<Lines::min>>(VX_IO_GET_PWM_MIN),
+    Row<GetPwmLimit<Lines::max>>(VX_IO_GET_PWM_MAX),
     Row<GetPwmLimit<Lines::step>>(VX_IO_GET_PWM_STEP),
     Row<GetPwm>(VX_IO_GET_PWM),
     Row<SetPwm>(VX_IO_SET_PWM),
@@ -219,14 +219,14 @@ constexpr Command commands[] = {
     Row<GetGlobalTimes>(VX_IO_GET_FLASH_GLOBAL),
     Row<SetGlobalTimes>(VX_IO_SET_FLASH_GLOBAL),
     Row<GetFlashLines>(VX_IO_GET_FLASH_LINES),
-    Row<GetLeastTimes>(VX_IO_GET_FLASH_MIN),
-    Row<GetMostTimes>(VX_IO_GET_FLASH_MAX),
+    Row<GetMinTimes>(VX_IO_GET_FLASH_MIN),
+    Row<GetMaxTimes>(VX_IO_GET_FLASH_MAX),
     Row<GetTimesStep>(VX_IO_GET_FLASH_STEP),
     Row<GetTimes>(VX_IO_GET_FLASH),
     Row<SetTimes>(VX_IO_SET_FLASH),
     Row<GetFlashMode>(VX_IO_GET_FLASH_MODE),
     Row<SetFlashMode>(VX_IO_SET_FLASH_MODE),
-    Row<GetLeastBoardTimes>(VX_IO_GET_FLASH_BOARD_MIN),
+    Row<GetMinBoardTimes>(VX_IO_GET_FLASH_BOARD_MIN),
     Row<SetBoardTimes>(VX_IO_SET_FLASH_BOARD),
     Row(VX_IO_GET_FLASH_OPTION_DEFAULT, [](CDevice &) { return FlashOutput::Settings().option; }),
     Row<GetFlashOption>(VX_IO_GET_FLASH_OPTION),
@@ -295,7 +295,7 @@ int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const FlashOutput &flash = camera.capture.flash;
-        const uint32_t least = flash.LeastDelay(), most = camera.capture.Facts().longestFlash;
+        const uint32_t min = flash.MinDelay(), max = camera.capture.Facts().longestFlash;
         switch (static_cast<int32_t>(delay)) {
         case VX_FLASH_QUERY_DELAY:
             return Value(flash.GetTimes().delay);
@@ -303,17 +303,17 @@ int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration)
             return Value(static_cast<int>(flash.GetTimes().duration));
         case VX_FLASH_QUERY_DELAY_MAX:
         case VX_FLASH_QUERY_DURATION_MAX:
-            return Value(static_cast<int>(most));
+            return Value(static_cast<int>(max));
         case VX_FLASH_QUERY_DELAY_MIN:
-            return Value(static_cast<int>(least));
+            return Value(static_cast<int>(min));
         case VX_FLASH_QUERY_DURATION_MIN:
             return Value(FlashOutput::shortest);
         case VX_FLASH_QUERY_DELAY_STEP:
         case VX_FLASH_QUERY_DURATION_STEP:
             return Value(1);
         }
-        Require(delay <= most);
-        SetTimes(camera, {static_cast<int32_t>(delay ? std::max(delay, least) : 0), duration});
+        Require(delay <= max);
+        SetTimes(camera, {static_cast<int32_t>(delay ? std::max(delay, min) : 0), duration});
         return {};
     });
 }

@@ -15,9 +15,9 @@ constexpr uint32_t largestRecord = 64 << 10, largestRaw = 1450, longestPath = 40
 
 // How a request's buffer is made of the caller's record.
 enum class Form {
-    Fixed,    // a header, then the first `least` bytes of the record
+    Fixed,    // a header, then the first `min` bytes of the record
     Variable, // a header, then the whole record
-    Empty,    // `least` bytes that begin with a header; the others are 0
+    Empty,    // `min` bytes that begin with a header; the others are 0
     Whole,    // the record alone
 };
 
@@ -25,7 +25,7 @@ struct NetworkCommand {
     uint32_t direction, number;
     Request request;
     Form form;
-    uint32_t least, most = largestRecord;
+    uint32_t min, max = largestRecord;
     bool (*takes)(uint32_t value) = nullptr; // which values are allowed, if the record is a number
     bool onlyByMac = false;
 };
@@ -61,7 +61,7 @@ constexpr NetworkCommand deviceCommands[] = {
 // The record is written to only by a command that reads, and only when it has succeeded.
 void Send(const NetworkCommand &command, const NetworkHeader &whom, std::span<std::byte> record)
 {
-    if (command.form == Form::Fixed || command.form == Form::Empty) record = record.first(command.least);
+    if (command.form == Form::Fixed || command.form == Form::Empty) record = record.first(command.min);
     if (command.form == Form::Fixed || command.form == Form::Variable)
         return AskNetwork(command.request, whom, record,
                           command.direction == VX_READ ? record : record.first(0));
@@ -82,10 +82,10 @@ void Access(std::span<const NetworkCommand> table, const NetworkHeader &whom, ui
         return command.direction == direction && command.number == number;
     });
     Require(row != table.end() && (!row->onlyByMac || whom.index == indexOfMac), error::notSupported);
-    Require(size >= row->least && size <= row->most);
+    Require(size >= row->min && size <= row->max);
     if (row->takes) {
         uint32_t value = 0;
-        std::memcpy(&value, record, row->least);
+        std::memcpy(&value, record, row->min);
         Require(row->takes(value));
     }
     Send(*row, whom, {static_cast<std::byte *>(record), size});

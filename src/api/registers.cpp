@@ -140,7 +140,7 @@ int vx_ReadFPGARegister(uint32_t handle, uint32_t space, uint32_t address, void 
         Require(space <= VX_SPACE_SENSOR, error::notSupportedByCamera);
         const Bytes bytes(static_cast<std::byte *>(data), static_cast<size_t>(size));
         if (space > VX_SPACE_BOARD) return PutWord(ReadWord(camera, space, address, bytes.size()), bytes);
-        Require(bytes.size() <= LogicBlock::mostRead);
+        Require(bytes.size() <= LogicBlock::maxRead);
         space == VX_SPACE_BOARD ? ReadBoard(camera, address, bytes)
                                 : ReadLogic(camera, space, address, bytes);
     });
@@ -155,7 +155,7 @@ int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t address, cons
         Require(space <= VX_SPACE_SENSOR, error::notSupportedByCamera);
         const Given bytes(static_cast<const std::byte *>(data), static_cast<size_t>(size));
         if (space > VX_SPACE_BOARD) return WriteWord(camera, space, address, bytes);
-        Require(bytes.size() <= LogicBlock::mostWritten);
+        Require(bytes.size() <= LogicBlock::maxWritten);
         std::vector bits(bytes.size(), std::byte(0xFF));
         if (mask) std::memcpy(bits.data(), mask, bits.size());
         space == VX_SPACE_BOARD ? WriteBoard(camera, address, bytes, bits)

@@ -25,8 +25,8 @@ uint32_t HasFramesPerTrigger(CDevice &camera) { return camera.capture.Facts().fr
 VxTriggerRange GetFramesPerTriggerRange(CDevice &camera)
 {
     Require(HasFramesPerTrigger(camera), error::notSupported);
-    const uint32_t least = camera.capture.GetChosenTrigger().LeastFrames();
-    return {least, CCaptureEngine::mostFramesPerTrigger, 1, least, 0};
+    const uint32_t min = camera.capture.GetChosenTrigger().MinFrames();
+    return {min, CCaptureEngine::maxFramesPerTrigger, 1, min, 0};
 }
 
 uint32_t GetFramesPerTrigger(CDevice &camera)
@@ -53,7 +53,7 @@ template <auto which> uint32_t HasPrescaler(CDevice &camera)
 template <auto which> VxTriggerRange GetPrescalerRange(CDevice &camera)
 {
     Require(HasPrescaler<which>(camera), error::notSupported);
-    return {1, TriggerInput::mostPrescaler, 1, 1, 0};
+    return {1, TriggerInput::maxPrescaler, 1, 1, 0};
 }
 
 template <auto which> uint32_t GetPrescaler(CDevice &camera)
@@ -109,7 +109,7 @@ constexpr Command debounceCommands[] = {
     Row<GetDebounce<&TriggerInput::GetDebounceMode>>(VX_DEBOUNCE_GET_MODE),
     Row<GetDebounce<&TriggerInput::GetDebounceDelay>>(VX_DEBOUNCE_GET_DELAY),
     Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_MIN),
-    Row<GetDelayLimit<TriggerInput::mostDebounceDelay>>(VX_DEBOUNCE_GET_DELAY_MAX),
+    Row<GetDelayLimit<TriggerInput::maxDebounceDelay>>(VX_DEBOUNCE_GET_DELAY_MAX),
     Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_STEP),
     Row<GetDefaultMode>(VX_DEBOUNCE_GET_MODE_DEFAULT),
     Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_DEFAULT),

@@ -10,7 +10,7 @@ using autocontrol::ColorTemperature;
 
 ColorTemperature Now(CDevice &camera) { return camera.automatics.GetSettings().temperature; }
 
-uint32_t Least(CDevice &camera, uint32_t rgbModel)
+uint32_t MinKelvin(CDevice &camera, uint32_t rgbModel)
 {
     return GetMinKelvin(autocontrol::ColorGains::Of(camera.Sensor().Chip()), rgbModel);
 }
@@ -18,14 +18,15 @@ uint32_t Least(CDevice &camera, uint32_t rgbModel)
 void SetKelvin(CDevice &camera, uint32_t kelvin)
 {
     const uint32_t rgbModel = Now(camera).rgbModel;
-    Require(kelvin >= Least(camera, rgbModel) && kelvin <= ColorTemperature::highest);
+    Require(kelvin >= MinKelvin(camera, rgbModel) && kelvin <= ColorTemperature::highest);
     camera.automatics.SetColorTemperature({kelvin, rgbModel});
 }
 
 void SetRgbModel(CDevice &camera, uint32_t rgbModel)
 {
     Require(ColorTemperature::IsRgbModel(rgbModel), error::notSupported);
-    camera.automatics.SetColorTemperature({std::max(Now(camera).kelvin, Least(camera, rgbModel)), rgbModel});
+    camera.automatics.SetColorTemperature(
+        {std::max(Now(camera).kelvin, MinKelvin(camera, rgbModel)), rgbModel});
 }
 
 template <uint32_t value> uint32_t Constant(CDevice &) { return value; }
@@ -73,7 +74,8 @@ constexpr Command commands[] = {
     Row<Constant<ColorTemperature::rgbModels>>(VX_COLOR_TEMPERATURE_GET_MODEL_SUPPORTED),
     Row(VX_COLOR_TEMPERATURE_GET, [](CDevice &camera) { return Now(camera).kelvin; }),
     Row(VX_COLOR_TEMPERATURE_GET_MODEL, [](CDevice &camera) { return Now(camera).rgbModel; }),
-    Row(VX_COLOR_TEMPERATURE_GET_MIN, [](CDevice &camera) { return Least(camera, Now(camera).rgbModel); }),
+    Row(VX_COLOR_TEMPERATURE_GET_MIN,
+        [](CDevice &camera) { return MinKelvin(camera, Now(camera).rgbModel); }),
     Row<Constant<ColorTemperature::highest>>(VX_COLOR_TEMPERATURE_GET_MAX),
     Row<Constant<ColorTemperature::step>>(VX_COLOR_TEMPERATURE_GET_STEP),
     Row<Constant<ColorTemperature().kelvin>>(VX_COLOR_TEMPERATURE_GET_DEFAULT),

@@ -9,9 +9,9 @@
 
 // How many bytes the record of a command may have.
 struct RecordSizes {
-    uint32_t least = 0, most = UINT32_MAX, step = 1;
+    uint32_t min = 0, max = UINT32_MAX, step = 1;
     bool needed = true; // false: the record may be null
-    constexpr bool Has(uint32_t size) const { return size >= least && size <= most && size % step == 0; }
+    constexpr bool Has(uint32_t size) const { return size >= min && size <= max && size % step == 0; }
 };
 
 template <class Target> struct CommandOf {

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int mostSeats = 16;
+constexpr int maxSeats = 16;
 
 // A seat belongs to a processor, and so does a share of each loop: its pieces follow each other, and their
 // memory may still be in that processor's cache. A thread that is done with its own share goes on with those
@@ -23,7 +23,7 @@ struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
     const int home = oslib::PresentProcessor() % Seats(); // the caller's seat
-    std::atomic<int> taken[mostSeats] = {}; // pieces of each share that somebody does or has done
+    std::atomic<int> taken[maxSeats] = {}; // pieces of each share that somebody does or has done
     std::atomic<bool> allTaken = false;
     std::atomic<int> helpers = 0; // that work on this batch; changes under the lock
     std::atomic<KEM_RETURN_CODE> failure = error::none;
@@ -112,7 +112,7 @@ private:
     std::mutex mutex;
     std::condition_variable finished;
     std::vector<Batch *> open;
-    std::atomic<int> called[mostSeats] = {}; // not bool: the system can only wait for 32 bits
+    std::atomic<int> called[maxSeats] = {}; // not bool: the system can only wait for 32 bits
     bool started = false;
 };
 
@@ -120,7 +120,7 @@ private:
 
 int Seats()
 {
-    static const int seats = std::min(oslib::Processors(), mostSeats);
+    static const int seats = std::min(oslib::Processors(), maxSeats);
     return seats;
 }
 

@@ -17,7 +17,7 @@ namespace {
 // Each technology, and all of them together, have three events in a row: a camera came, one went, either.
 constexpr uint32_t went = 1, either = 2; // added to the first event of such a row
 
-constexpr uint32_t mostCameras = 2000; // of one technology; a driver that tells of more is broken
+constexpr uint32_t maxCameras = 2000; // of one technology; a driver that tells of more is broken
 
 bool IsAmong(uint32_t event, uint32_t first) { return first && event - first <= either; }
 
@@ -62,7 +62,7 @@ std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() 
         Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
         if (SendRequest(*driver, Request::CameraList, message.All()) != status::success) return {};
         count = message.Head().count;
-        if (count > mostCameras) return {};
+        if (count > maxCameras) return {};
         std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
     } while (count > cameras.size());
     cameras.resize(count);

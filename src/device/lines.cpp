@@ -19,7 +19,7 @@ void Attempt(bool changes, const auto &step)
 void Lines::SetUp(const LineFacts &given)
 {
     facts = given;
-    const auto [frequency, dutyCycle] = GetPwmLimit(least);
+    const auto [frequency, dutyCycle] = GetPwmLimit(min);
     settings.outputs = facts.outputs & ~facts.inputs; // what can't be an input stays an output
     Apply({.outputs = settings.outputs, .frequency = frequency, .dutyCycle = dutyCycle});
 }
@@ -37,9 +37,9 @@ void Lines::Apply(const Settings &next)
     Require(!((next.outputs | next.levels) & ~facts.outputs) && !(onlyOutputs & ~next.outputs));
     Require(!(next.pwmLines & ~(next.outputs | VX_PWM_ON_FLASH_OUTPUT)));
     Require(!next.pwmLines || facts.pwmTick, error::notSupported);
-    const VxPwm leastPwm = GetPwmLimit(least), mostPwm = GetPwmLimit(most);
-    Require(next.frequency >= leastPwm.frequency && next.frequency <= mostPwm.frequency);
-    Require(next.dutyCycle >= leastPwm.duty_cycle && next.dutyCycle <= mostPwm.duty_cycle);
+    const VxPwm minPwm = GetPwmLimit(min), maxPwm = GetPwmLimit(max);
+    Require(next.frequency >= minPwm.frequency && next.frequency <= maxPwm.frequency);
+    Require(next.dutyCycle >= minPwm.duty_cycle && next.dutyCycle <= maxPwm.duty_cycle);
     ChangeOrUndo([&] { Write(next, settings); }, [&] { Write(settings, next); });
     settings = next;
 }

@@ -18,7 +18,7 @@ struct LineFacts {
 
 class Lines {
 public:
-    enum PwmLimit { least, most, step };
+    enum PwmLimit { min, max, step };
     static constexpr std::array<VxPwm, 3> usualPwm{{{1, 0}, {10'000, 1}, {0.01, 0.01}}};
 
     explicit Lines(CDriver &driver) : driver(driver) {}
@@ -33,7 +33,7 @@ public:
         uint32_t outputs = 0;  // of any use; the others are inputs
         uint32_t pwmLines = 0; // outputs that carry the PWM signal, and VX_PWM_ON_FLASH_OUTPUT
         uint32_t levels = 0;   // of the lines while they are plain outputs
-        double frequency = usualPwm[least].frequency, dutyCycle = 0;
+        double frequency = usualPwm[min].frequency, dutyCycle = 0;
         bool led = false; // a plain LED is on; one with states is disabled
         bool blinks = false;
         bool operator==(const Settings &) const = default;

@@ -32,7 +32,7 @@ static_assert(sizeof(HotPixelSwitch) == 12);
 struct HotPixelChunk {
     static constexpr uint32_t ability = 0x1;
     static constexpr uint32_t store = 1, storeAndUse = 7; // commands
-    static constexpr size_t size = 100, mostPixels = 383, mostWithTrailer = 1023;
+    static constexpr size_t size = 100, maxPixels = 383, maxWithTrailer = 1023;
     uint32_t command = store;
     uint32_t total = 0; // in the last piece. total, first and count are coordinates, two a pixel
     uint32_t reserved = 0;
@@ -48,8 +48,8 @@ struct NoiseWord {
     uint32_t bits = 0;
     static NoiseWord Of(double gain, double offset)
     {
-        const auto field = [](double value, double most) {
-            return static_cast<uint32_t>(std::clamp(value + 0.5, 0.0, most));
+        const auto field = [](double value, double max) {
+            return static_cast<uint32_t>(std::clamp(value + 0.5, 0.0, max));
         };
         return {field(gain * 65536, 0x1FFFF) | field(offset * 16, 0x1FFF) << 18};
     }
@@ -70,7 +70,7 @@ static_assert(sizeof(NoiseCommand) == 9);
 // The liquid lens of a lens board: what it tells, and how it is moved.
 struct LensStatus {
     static constexpr uint32_t ability = 0x08000000;
-    uint32_t least, most, step, place, reserved[2];
+    uint32_t min, max, step, place, reserved[2];
 };
 struct LensCommand {
     static constexpr uint32_t move = 1; // the command
@@ -92,12 +92,12 @@ static_assert(sizeof(CurveRecord) == 388);
 // The payload of the ability by which a network camera keeps its images.
 struct ImageMemoryCommand {
     static constexpr uint32_t ability = 0x20000;
-    static constexpr size_t mostHandles = 32;
+    static constexpr size_t maxHandles = 32;
     enum : uint32_t { transfer = 1, release = 2, setMode = 3 };
     enum : uint32_t { on = 1, off = 2 };
     struct List {
         uint8_t count;
-        uint32_t handles[mostHandles];
+        uint32_t handles[maxHandles];
     };
     uint32_t command;
     uint32_t reserved = 0;

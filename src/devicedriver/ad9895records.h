@@ -8,7 +8,7 @@ namespace devicedriver::ad9895 {
 
 // A packet has its operation in byte 2, a code or a count in byte 3, an address in 4 and 5, and then data.
 enum Operation : uint8_t { sync = 1, registers = 6, gains = 7, timing = 8 };
-inline constexpr int dataOffset = 6, registerCount = 672, mostInPacket = 7;
+inline constexpr int dataOffset = 6, registerCount = 672, maxInPacket = 7;
 
 class Word { // the high byte first
 public:
@@ -30,7 +30,7 @@ static_assert(sizeof(GainRecord) == 8);
 // For a trigger the chip runs a frame up to the stop line, to expose, and then one to read out.
 struct TimingRecord {
     Word firstPulses = 0, stopLine = 0, shortPulses = 0; // of the shutter, in that first frame
-    Word leastLines = 0, pulses = 0, lines = 0;          // of a frame that comes by itself
+    Word minLines = 0, pulses = 0, lines = 0;            // of a frame that comes by itself
     uint8_t reserved = 0;
     Word firstLine = 0;   // of the picture
     Word wholeFrames = 0; // that are exposed besides

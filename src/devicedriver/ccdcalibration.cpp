@@ -130,9 +130,9 @@ CcdCalibration CcdCalibration::FromBlock(Bytes block, uint32_t highest)
     Require(Take<uint32_t>(end) == ChecksumOf(content), error::checksum);
 
     CcdCalibration read{.version = header.version, .first = header.first[1]};
-    for (uint32_t clock = read.first; clock <= std::min(highest, mostClock - 1); clock++)
+    for (uint32_t clock = read.first; clock <= std::min(highest, maxClock - 1); clock++)
         if (header.calibrated[clock / 8] >> clock % 8 & 1) read.calibrated.set(read.last = clock);
-    Require(read.calibrated.any() && read.last >= leastClock, error::unspecified);
+    Require(read.calibrated.any() && read.last >= minClock, error::unspecified);
 
     rest = content.subspan(sizeof header);
     for (int i = 0; i < header.records; i++) {
@@ -149,11 +149,11 @@ CcdCalibration CcdCalibration::FromBlock(Bytes block, uint32_t highest)
 
 std::vector<std::byte> CcdCalibration::ToBlock() const
 {
-    constexpr size_t leastRun = 10; // of equal values, for a record of their own
+    constexpr size_t minRun = 10; // of equal values, for a record of their own
     Header header{.version = version};
     Stamp(header, time);
     header.first[1] = header.first[3] = static_cast<uint8_t>(first);
-    for (uint32_t clock = 0; clock <= std::min(last, mostClock - 1); clock++)
+    for (uint32_t clock = 0; clock <= std::min(last, maxClock - 1); clock++)
         header.calibrated[clock / 8] |= static_cast<uint8_t>(calibrated[clock] << clock % 8);
 
     std::vector<std::byte> block(sizeof header);
@@ -162,7 +162,7 @@ std::vector<std::byte> CcdCalibration::ToBlock() const
         for (uint32_t from = first; from <= last; header.records++) {
             uint32_t run = 1;
             while (from + run <= last && values.at(from + run) == values.at(from)) run++;
-            const bool constant = run >= leastRun;
+            const bool constant = run >= minRun;
             const uint32_t to = constant ? from + run - 1 : last;
             Append(block, RecordHeader{constant ? RecordHeader::constant : RecordHeader::list,
                                        static_cast<uint8_t>(from), static_cast<uint8_t>(to), id});
@@ -171,7 +171,7 @@ std::vector<std::byte> CcdCalibration::ToBlock() const
         }
 
     block.resize((block.size() + 3) / 4 * 4);
-    Require(block.size() + sizeof(uint32_t) <= mostBytes, error::unspecified);
+    Require(block.size() + sizeof(uint32_t) <= maxBytes, error::unspecified);
     header.length = static_cast<uint16_t>(block.size() + sizeof(uint32_t));
     std::memcpy(block.data(), &header, sizeof header);
     Append(block, ChecksumOf(block));
@@ -184,7 +184,7 @@ CcdCalibration CcdCalibration::FromFile(const std::filesystem::path &path)
     const auto number = [&](const char *key) { return ini.GetDword("header", key).value_or(0); };
     CcdCalibration read{static_cast<uint8_t>(number("version")), number("local_time"), number("pclk_min"),
                         number("pclk_max")};
-    Require(read.first >= leastClock && read.first <= read.last && read.last <= mostClock);
+    Require(read.first >= minClock && read.first <= read.last && read.last <= maxClock);
     for (uint32_t clock = read.first; clock <= read.last; clock++) {
         const std::string section = "clk_" + std::to_string(clock);
         read.calibrated[clock] = ini.GetDword(section.c_str(), "calibrated").value_or(0) & 1;

@@ -13,8 +13,8 @@
 namespace devicedriver {
 
 struct CcdCalibration {
-    static constexpr size_t mostBytes = memoryMap.t3Calibration.size;
-    static constexpr uint32_t leastClock = 10, mostClock = 128; // MHz, as all clocks here
+    static constexpr size_t maxBytes = memoryMap.t3Calibration.size;
+    static constexpr uint32_t minClock = 10, maxClock = 128; // MHz, as all clocks here
 
     struct Field {
         uint32_t id;                        // as a map of registers takes it
@@ -24,8 +24,8 @@ struct CcdCalibration {
 
     uint8_t version = 0; // 0: nothing was measured
     uint32_t time = 0;   // s since 1970; nobody reads it from a block
-    uint32_t first = leastClock, last = first;
-    std::bitset<mostClock + 1> calibrated = {};
+    uint32_t first = minClock, last = first;
+    std::bitset<maxClock + 1> calibrated = {};
     std::vector<Field> fields = {}; // in the order in which they are written
 
     // Values with which most cameras work. No clock counts as calibrated.

@@ -7,7 +7,7 @@ Status Answer(IDriver &driver, std::span<const RequestRow> table, uint32_t code,
 {
     const auto row = std::ranges::find(table, static_cast<Request>(code), &RequestRow::request);
     if (row == table.end()) return status::notSupported;
-    if (buffer.size() < row->least || buffer.size() > row->most) return status::invalidParameter;
+    if (buffer.size() < row->min || buffer.size() > row->max) return status::invalidParameter;
     return row->answer(driver, buffer);
 }
 

@@ -11,7 +11,7 @@ namespace devicedriver {
 // One request of a driver: the sizes that its buffer may have, and what answers it.
 struct RequestRow {
     Request request;
-    size_t least, most;
+    size_t min, max;
     Status (*answer)(IDriver &, std::span<std::byte>);
 };
 
@@ -21,7 +21,7 @@ template <auto method> struct Handler;
 
 template <class Driver, class Record, Status (Driver::*method)(Record &)> struct Handler<method> {
     static_assert(alignof(Record) == 1);
-    static constexpr size_t least = sizeof(Record), most = sizeof(Record);
+    static constexpr size_t min = sizeof(Record), max = sizeof(Record);
     static Status Run(IDriver &driver, std::span<std::byte> buffer)
     {
         return (static_cast<Driver &>(driver).*method)(*reinterpret_cast<Record *>(buffer.data()));
@@ -31,7 +31,7 @@ template <class Driver, class Record, Status (Driver::*method)(Record &)> struct
 template <class Driver, class Header, class Item, Status (Driver::*method)(Header &, std::span<Item>)>
 struct Handler<method> {
     static_assert(alignof(Header) == 1 && alignof(Item) == 1);
-    static constexpr size_t least = sizeof(Header), most = SIZE_MAX;
+    static constexpr size_t min = sizeof(Header), max = SIZE_MAX;
     static Status Run(IDriver &driver, std::span<std::byte> buffer)
     {
         const auto rest = buffer.subspan(sizeof(Header));
@@ -42,13 +42,13 @@ struct Handler<method> {
 
 template <auto method> constexpr RequestRow Row(Request request)
 {
-    return {request, Handler<method>::least, Handler<method>::most, &Handler<method>::Run};
+    return {request, Handler<method>::min, Handler<method>::max, &Handler<method>::Run};
 }
 
 // A request that changes nothing in a driver of this process, and always succeeds.
-constexpr RequestRow Accepted(Request request, size_t least = 0, size_t most = SIZE_MAX)
+constexpr RequestRow Accepted(Request request, size_t min = 0, size_t max = SIZE_MAX)
 {
-    return {request, least, most, [](IDriver &, std::span<std::byte>) { return status::success; }};
+    return {request, min, max, [](IDriver &, std::span<std::byte>) { return status::success; }};
 }
 template <class Record> constexpr RequestRow Accepted(Request request)
 {

@@ -70,9 +70,9 @@ struct LensBoardBlock { // by which a network camera tells its LensBoardRecord
 static_assert(sizeof(LensBoardBlock) == 256);
 
 struct LogicBlock { // registers in the logic of a network camera
-    static constexpr uint32_t ownTag = 0x3FBF0005, mostRead = 228, mostWritten = mostRead / 2;
+    static constexpr uint32_t ownTag = 0x3FBF0005, maxRead = 228, maxWritten = maxRead / 2;
     uint32_t tag = ownTag, area = 0, address = 0, size = 0;
-    std::byte data[mostRead] = {}; // in a write `size` bytes, and behind them a mask of as many
+    std::byte data[maxRead] = {}; // in a write `size` bytes, and behind them a mask of as many
 };
 static_assert(sizeof(LogicBlock) == 244);
 

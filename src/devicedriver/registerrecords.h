@@ -28,7 +28,7 @@ static_assert(sizeof(RegisterBlock) == 70);
 // What the firmware passes on to a camera module, and which reports of the module it then waits for. An entry
 // of zeros ends the list.
 struct RelayHeader {
-    static constexpr size_t most = 64;
+    static constexpr size_t max = 64;
     uint16_t length; // of header and entries, in bytes
 };
 struct RelayEntry {

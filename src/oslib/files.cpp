@@ -22,9 +22,9 @@ bool IsOfOpenFile(const std::filesystem::path &link)
 // Also follows a link to a file that doesn't exist yet.
 std::filesystem::path FollowLinks(std::filesystem::path path)
 {
-    constexpr int most = 40; // the system's own limit
+    constexpr int max = 40; // the system's own limit
     std::error_code none;
-    for (int links = 0; links < most && is_symlink(path, none) && !IsOfOpenFile(path); links++)
+    for (int links = 0; links < max && is_symlink(path, none) && !IsOfOpenFile(path); links++)
         path = path.parent_path() / read_symlink(path, none);
     return path;
 }

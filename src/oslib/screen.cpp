@@ -133,9 +133,9 @@ struct Screen::State {
         constexpr size_t header = 32;
         const size_t pitch = format->Pitch(width),
                      room = size_t{4} * xcb_get_maximum_request_length(connection);
-        const int most = static_cast<int>(std::clamp<size_t>((room - header) / pitch, 1, size.height));
-        for (int top = 0; top < size.height; top += most) {
-            const auto lines = static_cast<uint16_t>(std::min(most, size.height - top));
+        const int max = static_cast<int>(std::clamp<size_t>((room - header) / pitch, 1, size.height));
+        for (int top = 0; top < size.height; top += max) {
+            const auto lines = static_cast<uint16_t>(std::min(max, size.height - top));
             xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, width, lines, x,
                           static_cast<int16_t>(y + top), 0, depth, static_cast<uint32_t>(lines * pitch),
                           reinterpret_cast<const uint8_t *>(memory) + top * pitch);

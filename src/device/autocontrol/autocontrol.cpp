@@ -300,9 +300,9 @@ void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 {
     const sensor::Setup &setup = Sensor().Chip().Current();
     const std::pair light(setup.exposure, setup.gains.master);
-    constexpr int mostMoves = 32; // in a row
+    constexpr int maxMoves = 32; // in a row
     lightMoves = std::exchange(balancedLight, light) != light ? lightMoves + 1 : 0;
-    if (balance.HasSearched() && lightMoves && lightMoves <= mostMoves) return;
+    if (balance.HasSearched() && lightMoves && lightMoves <= maxMoves) return;
     const CAutoWBCtrl::Adjustment adjustment =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
                          {Sensor().GetHardwareGains(), settings.temperature}, seen, conditions.pictures);

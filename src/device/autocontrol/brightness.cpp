@@ -105,20 +105,20 @@ bool CAutoContrastCtrl::IsNearEnough(const Settings &settings) const
 // A step moves at least to the next value of its dial, unless it would lead back to a picture no better.
 CAutoContrastCtrl::Adjustment CAutoContrastCtrl::StepExposure(const Settings &settings, const Dials &dials)
 {
-    const double now = dials.exposure, step = dials.exposures.step, most = ReachOf(settings, dials);
-    if (now > most + step) return {.exposure = most};
+    const double now = dials.exposure, step = dials.exposures.step, max = ReachOf(settings, dials);
+    if (now > max + step) return {.exposure = max};
     if (IsNearEnough(settings)) return {};
     const int64_t delta =
         CAutoRegulator::GetProportionalDelta(settings.reference, status.measured, Microseconds(now));
-    const bool atEnd = delta > 0 ? most - now < step - tiny : now - dials.exposures.min < step - tiny;
+    const bool atEnd = delta > 0 ? max - now < step - tiny : now - dials.exposures.min < step - tiny;
     if (delta == 0 || atEnd) return {};
 
     double change = static_cast<double>(exposureRegulator.Step(delta, WeightOf(settings))) / 1000;
     if (std::abs(change) < step) change = delta > 0 ? step : -step;
-    const double next = std::clamp(now + change, dials.exposures.min, most);
+    const double next = std::clamp(now + change, dials.exposures.min, max);
     const int gain = settings.gain ? 0 : dials.gain; // the gain falls back to 0 together with this step
     if (lastMove.IsUndoneBy(next * dials.factors[gain], settings.reference)) return {};
-    return {.exposure = std::min(next + step / 4, most)}; // chips round down
+    return {.exposure = std::min(next + step / 4, max)}; // chips round down
 }
 
 CAutoContrastCtrl::Adjustment CAutoContrastCtrl::StepGain(const Settings &settings, const Dials &dials)

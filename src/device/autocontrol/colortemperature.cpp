@@ -64,8 +64,8 @@ std::array<int, 3> FactorsOf(const ColorGains &colors, const ColorTemperature &t
     Rgb wanted;
     for (size_t color = 0; color < 3; color++)
         wanted[color] = colors.Factor(color, colors.standard) / light[color];
-    const auto percent = [least = std::ranges::min(wanted)](double factor) {
-        return static_cast<int>(std::min(factor / least * 100, 1e6));
+    const auto percent = [min = std::ranges::min(wanted)](double factor) {
+        return static_cast<int>(std::min(factor / min * 100, 1e6));
     };
     return {percent(wanted[0]), percent(wanted[1]), percent(wanted[2])};
 }
@@ -75,7 +75,7 @@ std::array<int, 3> FactorsOf(const ColorGains &colors, const ColorTemperature &t
 ColorGains ColorGains::Of(const sensor::Sensor &chip)
 {
     ColorGains colors{.tables = {}, .standard = chip.StandardGains()};
-    for (size_t gain = 0; gain <= GainTable::most; gain++) {
+    for (size_t gain = 0; gain <= GainTable::max; gain++) {
         const auto factors = chip.GainFactors(static_cast<int>(gain));
         for (size_t color = 0; color < 3; color++)
             colors.tables[color].factors[gain] = static_cast<int>(factors[1 + color]);
@@ -127,9 +127,9 @@ uint32_t RgbToKelvin(const Rgb &color, uint32_t rgbModel)
 
 uint32_t GetMinKelvin(const ColorGains &colors, uint32_t rgbModel)
 {
-    const int mostBlue = colors.tables[2].factors.back();
+    const int maxBlue = colors.tables[2].factors.back();
     uint32_t kelvin = ColorTemperature::lowest;
-    while (kelvin < ColorTemperature::highest && FactorsOf(colors, {kelvin, rgbModel})[2] >= mostBlue)
+    while (kelvin < ColorTemperature::highest && FactorsOf(colors, {kelvin, rgbModel})[2] >= maxBlue)
         kelvin += ColorTemperature::step;
     return kelvin;
 }

@@ -29,8 +29,8 @@ std::optional<int> ChannelOf(const PeakWhite &set, const formats::PixelLayout &l
 
 void PeakWhite::Check() const
 {
-    Require(mode <= VX_AUTO_ONCE && skip <= mostSkip && granularity <= 2 && channelMode <= VX_PEAK_AVERAGE);
-    Require(reference > 0 && reference <= mostReference && hysteresis <= mostHysteresis);
+    Require(mode <= VX_AUTO_ONCE && skip <= maxSkip && granularity <= 2 && channelMode <= VX_PEAK_AVERAGE);
+    Require(reference > 0 && reference <= maxReference && hysteresis <= maxHysteresis);
     Require(channel == VX_PEAK_ALL_COLORS || (channel <= VX_PEAK_BLUE && std::has_single_bit(channel)));
     Require(std::isfinite(shortest) && std::isfinite(longest) &&
             (shortest == 0 || longest == 0 || shortest < longest));
@@ -73,8 +73,8 @@ double PeakWhite::NextExposure(double exposure, const Sight &seen, const sensor:
     const double lower = seen.excess < 0.03 * all ? 0.99 : seen.excess < 0.5 * all ? 0.75 : 0.5;
     const double factor = seen.excess < 0 ? seen.stretch : std::min(lower, fall);
     const double next = exposure * factor + (factor > 1 ? exposures.step : -exposures.step) / 2;
-    const double most = longest == 0 ? exposures.max : std::min(longest, exposures.max);
-    return std::max({std::min(next, most), shortest, exposures.min});
+    const double max = longest == 0 ? exposures.max : std::min(longest, exposures.max);
+    return std::max({std::min(next, max), shortest, exposures.min});
 }
 
 // The dark picture shows how much more light it would need. If the bright one had much less than that, the
@@ -90,7 +90,7 @@ void PeakWhiteSearch::Rest(const Trial &at)
 {
     const bool again =
         rest && std::max(at.exposure, rest->exposure) < noticeable * std::min(at.exposure, rest->exposure);
-    patience = again ? std::min(2 * patience, mostPatience) : 1;
+    patience = again ? std::min(2 * patience, maxPatience) : 1;
     differing = 0;
     rest = at;
     dark = bright = {};

@@ -8,7 +8,7 @@ namespace autocontrol {
 
 struct PeakWhite {
     static constexpr uint32_t all = 100'000; // the share of all pixels: shares are counted in 100,000ths
-    static constexpr uint32_t mostReference = all / 5, mostHysteresis = all / 10, mostSkip = 1000;
+    static constexpr uint32_t maxReference = all / 5, maxHysteresis = all / 10, maxSkip = 1000;
 
     uint32_t mode = VX_AUTO_OFF;
     bool chosen = false; // an application has set the mode, and no other automatic has taken its place since
@@ -47,7 +47,7 @@ public:
 
 private:
     static constexpr double noticeable = 1.25; // so many times more light, or less, is another light
-    static constexpr int mostPatience = 8;
+    static constexpr int maxPatience = 8;
 
     struct Trial {
         double exposure = 0, step = 0; // chips may take short exposures in finer steps

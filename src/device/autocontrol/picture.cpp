@@ -163,13 +163,13 @@ template <class Element, class IsWhite> uint64_t Window::CountElements(int chann
 
 template <class Element> uint64_t Window::CountWhiteElements(int channel) const
 {
-    const auto all = static_cast<Element>(Largest()), most = static_cast<Element>(flip - white);
+    const auto all = static_cast<Element>(Largest()), max = static_cast<Element>(flip - white);
     if (!flip)
         return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
             return Element(red & green & blue & all) == all;
         });
     return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
-        return std::max({Element(red & all), Element(green & all), Element(blue & all)}) <= most;
+        return std::max({Element(red & all), Element(green & all), Element(blue & all)}) <= max;
     });
 }
 

@@ -38,13 +38,13 @@ int GainTable::Nearest(int64_t factor) const
     return static_cast<int>(nearest - factors.begin());
 }
 
-int GainTable::Move(int gain, int64_t change, int least, int most) const
+int GainTable::Move(int gain, int64_t change, int min, int max) const
 {
     const auto [same, above] = std::equal_range(factors.begin(), factors.end(), (*this)[gain]);
     int64_t factor = (*this)[gain] + change;
     if (change < 0 && same != factors.begin()) factor = std::min<int64_t>(factor, same[-1]);
     if (change > 0 && above != factors.end()) factor = std::max<int64_t>(factor, *above);
-    return factor >= (*this)[most] ? most : std::clamp(Nearest(factor), least, most);
+    return factor >= (*this)[max] ? max : std::clamp(Nearest(factor), min, max);
 }
 
 } // namespace autocontrol

@@ -47,13 +47,13 @@ private:
 
 // The factors of the gains 0 to 100, in percent. They never fall, but several gains may have the same.
 struct GainTable {
-    static constexpr int most = 100;
-    std::array<int, most + 1> factors{};
+    static constexpr int max = 100;
+    std::array<int, max + 1> factors{};
 
     int operator[](int gain) const { return factors[static_cast<size_t>(gain)]; }
     int Nearest(int64_t factor) const; // the lowest gain of the nearest factor
     // The gain whose factor differs by "change" from this gain's; at least the next one with another factor.
-    int Move(int gain, int64_t change, int least, int most) const;
+    int Move(int gain, int64_t change, int min, int max) const;
 };
 
 } // namespace autocontrol

@@ -11,7 +11,7 @@ namespace {
 enum Color : size_t { red, green, blue };
 // Settings::once ends after so many steps in a row with settled gains; by temperature after so many in all.
 constexpr int onceSteps = 12;
-constexpr int mostReversals = 10; // of gains that follow one another, and might go round in circles
+constexpr int maxReversals = 10; // of gains that follow one another, and might go round in circles
 
 // A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.
@@ -37,9 +37,9 @@ Rgb Uncorrected(const Rgb &means, const renderer::Matrix &correction)
 }
 
 // More than the least gain would only amplify noise, so one of the colours has it.
-bool HasLeast(const sensor::Gains &gains, int least)
+bool HasMin(const sensor::Gains &gains, int min)
 {
-    return std::min({gains.red, gains.green, gains.blue}) <= least;
+    return std::min({gains.red, gains.green, gains.blue}) <= min;
 }
 
 // By how much a gain's factor has to change before the light becomes grey: all colours come up to the one
@@ -82,8 +82,8 @@ CAutoWBCtrl::Dials CAutoWBCtrl::FitToRange(const Settings &settings, Dials dials
     Wake();
     if (settings.type != byGains) return dials;
     sensor::Gains &gains = dials.gains;
-    const int most = HasLeast(gains, settings.gainMin) ? settings.gainMax : settings.gainMin;
-    for (const auto dial : ColorGains::dials) gains.*dial = std::clamp(gains.*dial, settings.gainMin, most);
+    const int max = HasMin(gains, settings.gainMin) ? settings.gainMax : settings.gainMin;
+    for (const auto dial : ColorGains::dials) gains.*dial = std::clamp(gains.*dial, settings.gainMin, max);
     return dials;
 }
 
@@ -119,7 +119,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const Co
         if (best == dials)
             Wake();
         else
-            search.over = (search.reversals += mostReversals / 2) >= mostReversals;
+            search.over = (search.reversals += maxReversals / 2) >= maxReversals;
         return {best};
     }
     // What the gains couldn't take out of a tint wavers with the brightness.
@@ -150,7 +150,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::RegulateNegative(Settings settings, const C
 CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
                                                      Dials dials, Rgb means, const Sight &seen)
 {
-    constexpr int nearEnough = 100, mostTurns = 16; // in K; between red and blue
+    constexpr int nearEnough = 100, maxTurns = 16; // in K; between red and blue
 
     if (!search.over) {
         // The light is judged as the standard gains would show it: the picture is corrected already.
@@ -165,7 +165,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, c
         search.best = seen;
         const int move = distance / 4;
         search.reversals += std::exchange(search.moves[0], move) * move < 0;
-        search.over = std::abs(distance) < nearEnough || search.reversals >= mostTurns;
+        search.over = std::abs(distance) < nearEnough || search.reversals >= maxTurns;
         if (!search.over) temperature.kelvin = static_cast<uint32_t>(now + move);
         dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set by hand
     }
@@ -178,34 +178,34 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const C
                                                const renderer::Matrix &correction)
 {
     constexpr double kpMin = 0.05, kpMax = 0.5;
-    constexpr int all = 3, mostArrived = 3 * all;
+    constexpr int all = 3, maxArrived = 3 * all;
     if (!search.over) {
         const size_t color = *active;
         active = color == red ? blue : color == blue ? green : red;
         const GainTable &table = colors.tables[color];
         int &gain = dials.gains.*ColorGains::dials[color];
-        const int before = gain, least = settings.gainMin, most = settings.gainMax;
-        const bool hasLeast = HasLeast(dials.gains, least);
-        const bool isGrey = hasLeast && seen.Tint() <= settings.hysteresis;
-        if (!search.best || (hasLeast && seen.Tint() < search.best->Tint())) search.best = seen;
+        const int before = gain, min = settings.gainMin, max = settings.gainMax;
+        const bool hasMin = HasMin(dials.gains, min);
+        const bool isGrey = hasMin && seen.Tint() <= settings.hysteresis;
+        if (!search.best || (hasMin && seen.Tint() < search.best->Tint())) search.best = seen;
 
         // White tells only that there is at least so much of a colour.
         const int64_t missing =
             channels[color].measured > 250
                 ? -table[gain] / 3
                 : MissingFactor(color, settings, colors, dials.gains, Uncorrected(seen.colors, correction));
-        const int nearest = std::clamp(table.Nearest(table[gain] + missing), least, most);
+        const int nearest = std::clamp(table.Nearest(table[gain] + missing), min, max);
         search.arrived = table[nearest] == table[gain] ? search.arrived + 1 : 0;
-        gain = std::clamp(gain, least, most);
+        gain = std::clamp(gain, min, max);
         // If a tint is left where all gains have arrived, each tries its neighbours twice.
         if (!isGrey && (search.arrived == 0 || search.arrived > all)) {
             const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
-            gain = table.Move(gain, regulators[color].Step(missing, kp), least, most);
+            gain = table.Move(gain, regulators[color].Step(missing, kp), min, max);
         }
         const int move = gain - before;
         if (move) search.reversals += std::exchange(search.moves[color], move) * move < 0;
         channels[color].state = move ? State::Regulating : State::Settled;
-        search.over = (isGrey && !move) || search.arrived == mostArrived || search.reversals >= mostReversals;
+        search.over = (isGrey && !move) || search.arrived == maxArrived || search.reversals >= maxReversals;
         if (search.over) dials = BestDials(dials);
     }
     if (search.over)

@@ -66,9 +66,9 @@ private:
         double Tint() const { return TintBeside({}); }
         double TintBeside(const Sight &other) const
         {
-            const auto [least, most] = std::minmax(
+            const auto [min, max] = std::minmax(
                 {colors[0] - other.colors[0], colors[1] - other.colors[1], colors[2] - other.colors[2]});
-            return most - least;
+            return max - min;
         }
     };
     // The search for the gains that suit a light. After it the white balance rests until the colours change.

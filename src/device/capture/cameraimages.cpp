@@ -167,7 +167,7 @@ void CameraImages::Send(uint32_t command, std::span<const uint32_t> handles)
     while (!handles.empty()) {
         ImageMemoryCommand record{};
         record.command = command;
-        const size_t count = std::min(handles.size(), ImageMemoryCommand::mostHandles);
+        const size_t count = std::min(handles.size(), ImageMemoryCommand::maxHandles);
         record.list.count = static_cast<uint8_t>(count);
         for (size_t i = 0; i < count; i++) record.list.handles[i] = handles[i];
         driver.WriteAbility(ImageMemoryCommand::ability, record, AbilityHeader::pass);

@@ -118,8 +118,8 @@ public:
 
         bool FollowsLevel() const { return mode & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH); }
         // 0: as many frames as fit while the input is active.
-        uint32_t LeastFrames() const { return FollowsLevel() ? 0 : 1; }
-        uint32_t Frames() const { return frames.value_or(LeastFrames()); }
+        uint32_t MinFrames() const { return FollowsLevel() ? 0 : 1; }
+        uint32_t Frames() const { return frames.value_or(MinFrames()); }
     };
     void SetTriggerMode(uint32_t mode);
     const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
@@ -139,7 +139,7 @@ public:
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
-    static constexpr uint32_t mostFramesPerTrigger = 1023;
+    static constexpr uint32_t maxFramesPerTrigger = 1023;
     void SetFramesPerTrigger(uint32_t count); // of the chosen trigger
     uint32_t GetFramesPerTrigger() const { return control.Configuration().framesPerTrigger; }
 
@@ -155,7 +155,7 @@ public:
     // The driver's time-outs follow the timing. With an external trigger the user's time-out counts instead,
     // in ms; 0: the driver's own.
     void SetTiming(double exposureMs, double framesPerSecond);
-    void SetLeastTimeout(uint32_t ms) { rules.least = ms; } // for a frame; counts from the next SetTiming on
+    void SetMinTimeout(uint32_t ms) { rules.min = ms; } // for a frame; counts from the next SetTiming on
     // How long the slowest frame of the camera's sequencer takes. Counts from the next capture on.
     void SetSequencedTime(double frameMs) { rules.sequencedTime = frameMs; }
     void SetUserTimeout(uint32_t milliseconds);

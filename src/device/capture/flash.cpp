@@ -29,7 +29,7 @@ void FlashOutput::Apply(const Settings &next)
     const int64_t longest = facts.longestFlash;
     Require(delay <= longest && duration <= longest && function <= lastFunction && next.option <= 1);
     Require((lines & ~facts.flashLines) == 0, error::notSupportedByCamera);
-    const bool early = int64_t(delay) + next.offset < LeastDelay();
+    const bool early = int64_t(delay) + next.offset < MinDelay();
     const auto before = control.Configuration().io;
     auto io = before;
     io.SetFlashFunction(function);

@@ -18,7 +18,7 @@ public:
     {
     }
 
-    uint32_t LeastDelay() const { return facts.earlyFlash ? 1 : 40; } // after the trigger
+    uint32_t MinDelay() const { return facts.earlyFlash ? 1 : 40; } // after the trigger
     Times GetTimes() const { return GetSettings().times; }
     // A flash that would come too early begins with the trigger. Both 0: no times of its own.
     void SetTimes(const Times &times, uint32_t offset);

@@ -8,8 +8,8 @@ using namespace devicedriver;
 namespace {
 
 constexpr size_t pageBytes = 4096;
-constexpr size_t mostSlotsPerImage = 16; // slots for small areas in the place of one full image
-constexpr size_t spareBytes = 3;         // that drivers want behind the records of slot requests
+constexpr size_t maxSlotsPerImage = 16; // slots for small areas in the place of one full image
+constexpr size_t spareBytes = 3;        // that drivers want behind the records of slot requests
 
 constexpr size_t BytesOfList(size_t slots)
 {
@@ -45,14 +45,14 @@ void CImgMemPool::LayOut(const Plan &wanted)
     slots.clear();
 
     const size_t fullSlot = SlotBytes(SizeOf(wanted.largest).bytes);
-    const size_t images = std::max<size_t>(wanted.leastImages, (size_t(wanted.targetMiB) << 20) / fullSlot);
+    const size_t images = std::max<size_t>(wanted.minImages, (size_t(wanted.targetMiB) << 20) / fullSlot);
     Reserve(images * fullSlot);
 
     const auto size = SizeOf(wanted.slot);
     imageBytes = size.bytes;
     pitch = size.pitch;
     const size_t slotBytes = SlotBytes(imageBytes);
-    const size_t count = std::min(memoryBytes / slotBytes, images * mostSlotsPerImage);
+    const size_t count = std::min(memoryBytes / slotBytes, images * maxSlotsPerImage);
     Require(count > 0, error::invalidBufferSize);
 
     slots.resize(count);

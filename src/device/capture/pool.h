@@ -19,8 +19,8 @@ public:
         bool operator==(const Layout &) const = default;
     };
     struct Plan {
-        Layout slot, largest;            // slot: of the frames to come; largest: that the camera can have
-        uint32_t leastImages, targetMiB; // of the largest size
+        Layout slot, largest;          // slot: of the frames to come; largest: that the camera can have
+        uint32_t minImages, targetMiB; // of the largest size
         bool operator==(const Plan &) const = default;
     };
     struct Slot {

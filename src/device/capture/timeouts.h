@@ -15,7 +15,7 @@ struct TimeoutRules {
     uint32_t factor = 1;      // for sensors that take longer than their timing says
     uint32_t user = 0;        // ms, with an external trigger; 0: the driver's own limit
     double sequencedTime = 0; // ms, of the slowest frame that the camera's sequencer makes
-    uint32_t least = 0;       // ms, for a frame
+    uint32_t min = 0;         // ms, for a frame
 };
 
 // wait: how long the caller waits, as the capture calls take it: VX_DONT_WAIT, VX_WAIT, or a time in steps of

@@ -49,7 +49,7 @@ void CCaptureEngine::CheckTrigger(const Trigger &next) const
     Require(std::ranges::count(triggers, kind, &TriggerRow::mode) != 0);
     Require(!(kind & ~facts.triggerModes), error::notSupported);
     Require(!next.frames || facts.framesPerTrigger, error::notSupported);
-    Require(next.Frames() >= next.LeastFrames() && next.Frames() <= mostFramesPerTrigger);
+    Require(next.Frames() >= next.MinFrames() && next.Frames() <= maxFramesPerTrigger);
 }
 
 void CCaptureEngine::PutInForce(const Trigger &next)
@@ -112,7 +112,7 @@ void CCaptureEngine::LetTriggerIn()
 void CCaptureEngine::SetTriggerMode(uint32_t mode)
 {
     Trigger next = TriggerOf(mode, GetChosenTrigger().frames);
-    if (next.frames < next.LeastFrames()) next.frames.reset();
+    if (next.frames < next.MinFrames()) next.frames.reset();
     ChooseTrigger(next);
 }
 

@@ -64,10 +64,10 @@ void TriggerInput::Check(const Settings &next) const
 {
     const uint32_t mode = next.debounceMode;
     Require(mode == 0 || (std::has_single_bit(mode) && (mode & TakenDebounceModes())));
-    Require(next.debounceDelay >= 1 && next.debounceDelay <= mostDebounceDelay);
+    Require(next.debounceDelay >= 1 && next.debounceDelay <= maxDebounceDelay);
     Require(next.prescalers == Prescalers() || HasPrescalers(), error::notSupported);
     for (const uint32_t value : {next.prescalers.line, next.prescalers.frame})
-        Require(value >= 1 && value <= mostPrescaler);
+        Require(value >= 1 && value <= maxPrescaler);
 }
 
 void TriggerInput::Write(const Settings &next, bool debounce)

@@ -6,7 +6,7 @@
 // Functions fail with notSupported if the board lacks what they need.
 class TriggerInput {
 public:
-    static constexpr uint32_t mostPrescaler = 64, mostDebounceDelay = 16'000;
+    static constexpr uint32_t maxPrescaler = 64, maxDebounceDelay = 16'000;
 
     TriggerInput(CDriver &driver, const CaptureFacts &facts) : driver(driver), facts(facts) {}
 

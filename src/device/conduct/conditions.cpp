@@ -9,7 +9,7 @@ namespace {
 std::optional<double> NegativeOf(const renderer::Toning &toning)
 {
     constexpr size_t pieces = renderer::Curve::pieces;
-    constexpr double most = 255 / 256.0, partOfLastPiece = most * pieces - (pieces - 1);
+    constexpr double max = 255 / 256.0, partOfLastPiece = max * pieces - (pieces - 1);
     if (!toning.curve) return {};
     double level = 0;
     for (const renderer::Curve::Channel &channel : toning.curve->WithGamma(toning.gamma).channels) {

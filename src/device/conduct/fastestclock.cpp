@@ -106,7 +106,7 @@ FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
         camera.capture.cameraImages.Apply({}); // what stays in the camera loses nothing on its way
         if (search.testImage)
             Require(CodeOf([&] { sensor.SetSensorTestImage(1, 0); }) == error::none, error::notSupported);
-        const auto [width, height] = sensor.GetAoiLimits().most;
+        const auto [width, height] = sensor.GetAoiLimits().max;
         if (search.wholeSensor && !sensor.GetAoiList().active) sensor.SetAoi(RectOf(0, 0, width, height));
         const uint32_t mhz = Search(camera, search);
         camera.capture.StopCapture();

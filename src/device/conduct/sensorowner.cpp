@@ -39,7 +39,7 @@ public:
     {
         capture.SetTiming(exposureMs, framesPerSecond);
     }
-    void SetLeastTimeout(uint32_t ms) override { capture.SetLeastTimeout(ms); }
+    void SetMinTimeout(uint32_t ms) override { capture.SetMinTimeout(ms); }
     void SetTriggerTimes(const sensor::TriggerTimes &times) override
     {
         capture.SetTriggerTimes(times.lead, times.readout);

@@ -116,9 +116,9 @@ Extent GlView::MaxOverlaySize() const
 
 void GlView::RequireInOverlayLimits(int x, int y) const
 {
-    const Extent most =
+    const Extent max =
         scaling == Scaling::BelowOverlay ? Extent{largestTexture, largestTexture} : pictureSize;
-    Require(x >= 0 && x <= most.width && y >= 0 && y <= most.height);
+    Require(x >= 0 && x <= max.width && y >= 0 && y <= max.height);
 }
 
 void GlView::SetOverlaySize(int width, int height)
@@ -142,8 +142,8 @@ void GlView::SetOverlayPosition(int x, int y)
 
 void GlView::CheckSize(Extent picture) const
 {
-    const auto [least, most] = std::minmax(picture.width, picture.height);
-    Require(least > 0 && most <= largestTexture, kind.tooLarge);
+    const auto [min, max] = std::minmax(picture.width, picture.height);
+    Require(min > 0 && max <= largestTexture, kind.tooLarge);
 }
 
 void GlView::Fit(Extent picture)

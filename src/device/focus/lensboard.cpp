@@ -15,7 +15,7 @@ bool IsOneOf(uint32_t bit, uint32_t bits) { return std::has_single_bit(bit) && (
 std::pair<int, int> MiddleOf(int start, int size)
 {
     constexpr int cells = 5;
-    const int third = size / 3, cell = std::max(third / cells, LensBoard::leastSide);
+    const int third = size / 3, cell = std::max(third / cells, LensBoard::minSide);
     return {start + (third / cell < cells ? (size - cell) / 2 : third - 1 + cells / 2 * cell), cell};
 }
 
@@ -24,8 +24,8 @@ std::pair<int, int> MiddleOf(int start, int size)
 LensBoard::LensBoard(CDriver &driver, std::unique_ptr<Camera> camera, uint8_t board, const Rect &imageArea)
     : drive(driver), camera(std::move(camera)), type(LensType::Find(board)), imageArea(imageArea)
 {
-    settings.least = static_cast<int>(drive.Range().least);
-    settings.most = static_cast<int>(drive.Range().most);
+    settings.min = static_cast<int>(drive.Range().min);
+    settings.max = static_cast<int>(drive.Range().max);
 }
 
 // ---- Settings
@@ -33,10 +33,10 @@ LensBoard::LensBoard(CDriver &driver, std::unique_ptr<Camera> camera, uint8_t bo
 void LensBoard::Apply(Settings next)
 {
     const devicedriver::LensStatus &lens = drive.Range();
-    if (next.least == -1) next.least = static_cast<int>(lens.least);
-    if (next.most == -1) next.most = static_cast<int>(lens.most);
-    Require(std::cmp_greater_equal(next.least, lens.least) && next.least < next.most &&
-            std::cmp_less_equal(next.most, lens.most));
+    if (next.min == -1) next.min = static_cast<int>(lens.min);
+    if (next.max == -1) next.max = static_cast<int>(lens.max);
+    Require(std::cmp_greater_equal(next.min, lens.min) && next.min < next.max &&
+            std::cmp_less_equal(next.max, lens.max));
     Require(IsOneOf(next.measure, measures) && IsOneOf(next.search, searches));
     if (next.area != Area() && !Fits(next.area)) next.area = settings.area;
     if (next.area != Area()) next.weight = onlyWeight;
@@ -45,7 +45,7 @@ void LensBoard::Apply(Settings next)
 
 bool LensBoard::Fits(const Area &area) const
 {
-    return area.width >= leastSide && area.height >= leastSide && area.x >= imageArea.left &&
+    return area.width >= minSide && area.height >= minSide && area.x >= imageArea.left &&
            area.y >= imageArea.top && area.width - 1 <= imageArea.right - area.x &&
            area.height - 1 <= imageArea.bottom - area.y;
 }
@@ -91,8 +91,8 @@ void LensBoard::Start(Strategy strategy, const Method &method)
     Require(Fits(area), error::invalidFocusArea);
     Require(type && HasSharpness(camera->ColorMode()), error::notSupported);
     const uint32_t home = drive.Place();
-    auto search = Search::Make(strategy, {home, static_cast<uint32_t>(settings.least),
-                                          static_cast<uint32_t>(settings.most), settings.step});
+    auto search = Search::Make(strategy, {home, static_cast<uint32_t>(settings.min),
+                                          static_cast<uint32_t>(settings.max), settings.step});
     run = Run{.continuous = strategy == Strategy::Continuous,
               .search = std::move(search),
               .method = method,

@@ -30,7 +30,7 @@ class LensBoard {
 public:
     LensBoard(CDriver &driver, std::unique_ptr<Camera> camera, uint8_t board, const Rect &imageArea);
 
-    static constexpr int leastSide = 20;
+    static constexpr int minSide = 20;
     static constexpr uint32_t onlyWeight = 66;
     static constexpr uint32_t measures =
         VX_SHARPNESS_SQUARED_GRADIENT | VX_SHARPNESS_DIAGONAL | VX_SHARPNESS_VARIANCE;
@@ -44,7 +44,7 @@ public:
     // A change holds from the next run on; only the response time holds at once.
     struct Settings {
         uint32_t measure = VX_SHARPNESS_SQUARED_GRADIENT, search = VX_SEARCH_GOLDEN_RATIO;
-        int least = -1, most = -1;  // limits of the places that a run tries; -1: the limit of the lens
+        int min = -1, max = -1;     // limits of the places that a run tries; -1: the limit of the lens
         uint32_t responseTime = 40; // ms; settling times change by the difference from this default
         uint8_t step = 8;
         Area area;

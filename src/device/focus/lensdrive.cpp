@@ -38,12 +38,12 @@ Move LensType::Plan(const LensStatus &lens, uint32_t from, uint32_t to, bool con
     if (!overshoots) return {to, milliseconds(drive), settling};
 
     constexpr int wideStep = 16, hurried = 5; // continuous focus doesn't wait for its wide steps
-    const double least = lens.least, most = lens.most, way = double(to) - from;
+    const double min = lens.min, max = lens.max, way = double(to) - from;
     const double beyond = std::floor((2.01 - 0.0173 * celsius) * way + from);
     const int time = continuous && std::abs(way) > wideStep
                          ? hurried
-                         : DriveTime(std::abs(way), std::max(most - least, 1.0), celsius);
-    return {static_cast<uint32_t>(std::min(std::max(beyond, least), most)), milliseconds(time), settling};
+                         : DriveTime(std::abs(way), std::max(max - min, 1.0), celsius);
+    return {static_cast<uint32_t>(std::min(std::max(beyond, min), max)), milliseconds(time), settling};
 }
 
 LensStatus LensDrive::Ask() const { return driver.ReadAbility<LensStatus>(LensStatus::ability); }

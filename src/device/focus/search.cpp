@@ -7,9 +7,9 @@
 
 namespace focus {
 
-Search::Search(const Range &range, uint32_t mostValues)
-    : range(range), lower(range.least), upper(std::max(range.least, range.most)),
-      place(lower), best{0, lower}, mostValues(mostValues)
+Search::Search(const Range &range, uint32_t maxValues)
+    : range(range), lower(range.min), upper(std::max(range.min, range.max)), place(lower), best{0, lower},
+      maxValues(maxValues)
 {
 }
 
@@ -24,7 +24,7 @@ Search::Answer Search::Update(int32_t sharpness)
     state = State::Searching;
     if (before != State::Begin && IsFound())
         state = State::Found;
-    else if (mostValues != 0 && count > mostValues)
+    else if (maxValues != 0 && count > maxValues)
         state = State::GivenUp;
     return {before, static_cast<uint32_t>(place)};
 }
@@ -126,8 +126,8 @@ private:
 // Sweeps of about ten steps over a range that shrinks.
 class Sweeps : public Search {
 protected:
-    static constexpr uint32_t mostSamples = 300;
-    explicit Sweeps(const Range &range) : Search(range, mostSamples) { SetStep((upper - lower) / 10); }
+    static constexpr uint32_t maxSamples = 300;
+    explicit Sweeps(const Range &range) : Search(range, maxSamples) { SetStep((upper - lower) / 10); }
 
     void SetStep(Place requested) { step = std::max<Place>(requested, 1); }
     bool IsFound() const override { return IsNarrow(); }
@@ -158,8 +158,8 @@ private:
         } else if (step == 1) {
             lower = upper = best.place;
         } else {
-            lower = std::max<Place>(peak.place - step, range.least);
-            upper = std::min<Place>(peak.place + step, range.most);
+            lower = std::max<Place>(peak.place - step, range.min);
+            upper = std::min<Place>(peak.place + step, range.max);
             SetStep((upper - lower) * step / width);
         }
         peak = {};
@@ -173,7 +173,7 @@ class HillClimbing final : public Sweeps {
 public:
     explicit HillClimbing(const Range &range) : Sweeps(range), result(Within(range.home))
     {
-        samples.reserve(mostSamples + 1);
+        samples.reserve(maxSamples + 1);
     }
 
 private:

@@ -32,7 +32,7 @@ class Search {
 public:
     struct Range {
         uint32_t home = 0; // where the lens is; it goes back there if the search gives up
-        uint32_t least = 0, most = 0;
+        uint32_t min = 0, max = 0;
         // The step of a scan. Strategies that narrow the range end when it is hardly wider than a step.
         uint32_t step = 1;
     };
@@ -59,8 +59,8 @@ protected:
         Place place = 0;
     };
 
-    // mostValues: after more than so many values the search gives up; 0: never.
-    Search(const Range &range, uint32_t mostValues);
+    // maxValues: after more than so many values the search gives up; 0: never.
+    Search(const Range &range, uint32_t maxValues);
 
     // First, Next and Best take the value at the last place, and return the next place.
     virtual Place First(Value value) { return Next(value); }
@@ -80,7 +80,7 @@ protected:
     State state = State::Begin;
 
 private:
-    const uint32_t mostValues;
+    const uint32_t maxValues;
 };
 
 } // namespace focus

@@ -11,19 +11,19 @@ namespace focus {
 namespace {
 
 // The last few items, in no order.
-template <class Item, size_t most> class Recent {
+template <class Item, size_t max> class Recent {
 public:
-    void Add(const Item &item) { items[added++ % most] = item; }
+    void Add(const Item &item) { items[added++ % max] = item; }
     void Clear() { added = 0; }
-    std::span<const Item> Items() const { return {items.data(), std::min(added, most)}; }
+    std::span<const Item> Items() const { return {items.data(), std::min(added, max)}; }
 
 private:
-    std::array<Item, most> items{};
+    std::array<Item, max> items{};
     size_t added = 0;
 };
 
 void CountDown(int &count) { count = std::max(count - 1, 0); }
-void CountUp(int &count, int most) { count = std::min(count + 1, most); }
+void CountUp(int &count, int max) { count = std::min(count + 1, max); }
 
 // Walks to and fro, from where the lens is.
 class Walk : public Search {
@@ -250,8 +250,8 @@ private:
     // comparison with it is true.
     double Spread() const
     {
-        const auto [least, most] = std::ranges::minmax(recent.Items());
-        return most > 0 ? double(most - least) / double(most) : NAN;
+        const auto [min, max] = std::ranges::minmax(recent.Items());
+        return max > 0 ? double(max - min) / double(max) : NAN;
     }
 
     Place Best(Value value) override
@@ -273,10 +273,10 @@ private:
     {
         watch.climbing &= value > watch.atFocus;
         if (watch.climbing) watch.atFocus = value;
-        const auto [least, most] = std::ranges::minmax(recent.Items());
-        const Value noise = std::max(most / 100, most - least);
+        const auto [min, max] = std::ranges::minmax(recent.Items());
+        const Value noise = std::max(max / 100, max - min);
         const auto reference = double(watch.reference);
-        const bool fell = reference * 0.8 > double(most + noise), jumped = double(value) > reference * 1.1;
+        const bool fell = reference * 0.8 > double(max + noise), jumped = double(value) > reference * 1.1;
         const bool grew = reference > double(watch.atFocus) * 1.33;
         const bool steady = spread <= 0.1, shaky = spread > watch.calmest + 0.5;
         watch.changed |= ((fell || jumped) && steady) || grew || shaky;

@@ -9,12 +9,12 @@ namespace {
 // signal, and a deviation in the dark.
 constexpr struct {
     uint64_t ofSignal, dark;
-} noises[Adaptive::mostSensitive] = {{20, 6}, {6, 5}, {3, 4}, {2, 3}, {1, 2}};
+} noises[Adaptive::maxSensitivity] = {{20, 6}, {6, 5}, {3, 4}, {2, 3}, {1, 2}};
 
 renderer::OutlierJob JobOf(const Samples &frame, const Adaptive::Task &task)
 {
     using Job = renderer::OutlierJob;
-    const auto [ofSignal, dark] = noises[task.sensitivity - Adaptive::leastSensitive];
+    const auto [ofSignal, dark] = noises[task.sensitivity - Adaptive::minSensitivity];
     const uint64_t gain = std::min<uint32_t>(task.gainPercent, 1 << 24); // far from any overflow
     const int extra = frame.bits - 8;
     const uint64_t slope = ofSignal * gain / 100 << extra,
@@ -22,8 +22,8 @@ renderer::OutlierJob JobOf(const Samples &frame, const Adaptive::Task &task)
     return {.width = frame.width,
             .wide = extra > 0,
             .bayer = frame.bayer,
-            .slope = static_cast<uint32_t>(std::min<uint64_t>(slope, Job::mostSlope)),
-            .offset = static_cast<uint32_t>(std::min<uint64_t>(offset, Job::mostOffset))};
+            .slope = static_cast<uint32_t>(std::min<uint64_t>(slope, Job::maxSlope)),
+            .offset = static_cast<uint32_t>(std::min<uint64_t>(offset, Job::maxOffset))};
 }
 
 // From a pixel to the next ones of its colour: along rows and columns, and along the diagonals.

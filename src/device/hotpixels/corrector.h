@@ -29,7 +29,7 @@ struct Spot { // a place in a frame, with the lines in the picture's order
 
 class Corrector {
 public:
-    static constexpr int leastSensitive = 1, mostSensitive = 5;
+    static constexpr int minSensitivity = 1, maxSensitivity = 5;
 
     // What to do with a frame. Without "find", the pixels that were found before are replaced. After a change
     // of the size they are looked for in any case.

@@ -19,8 +19,8 @@ void Check(const HotPixels::Settings &settings)
     Require(settings.adaptive <= 1, error::notSupported);
     Require(mode <= (always | VX_ADAPTIVE_CLUSTERS_ONCE) || mode == (always | VX_ADAPTIVE_CLUSTERS_ALWAYS),
             error::notSupported);
-    Require(settings.sensitivity >= Adaptive::leastSensitive &&
-                settings.sensitivity <= Adaptive::mostSensitive,
+    Require(settings.sensitivity >= Adaptive::minSensitivity &&
+                settings.sensitivity <= Adaptive::maxSensitivity,
             error::notSupported);
 }
 
@@ -194,8 +194,8 @@ void HotPixels::Repair(uint8_t *pixels, const renderer::ImageDescriptor &frame) 
 void HotPixels::CorrectAdaptive(const Samples &samples, const Work &now,
                                 const renderer::ImageDescriptor &frame)
 {
-    constexpr int mostBits = 12;
-    if (samples.bits > mostBits) return;
+    constexpr int maxBits = 12;
+    if (samples.bits > maxBits) return;
     const uint32_t mode = now.settings.adaptiveMode;
     const Corrector::Task task{.sensitivity = static_cast<int>(now.settings.sensitivity),
                                .gainPercent = gainPercent,

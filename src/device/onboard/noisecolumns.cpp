@@ -8,7 +8,7 @@
 namespace noise {
 namespace {
 
-constexpr int framesOfSet = 8, triesOfExposure = 3, mostRounds = 100;
+constexpr int framesOfSet = 8, triesOfExposure = 3, maxRounds = 100;
 constexpr double darkExposure = 0.15; // ms
 constexpr double sigma = 16.5;        // columns; the width of the bell curve that smooths the levels
 constexpr int reach = 99;             // columns to each side that it takes in
@@ -117,16 +117,16 @@ private:
 Levels TakeSet(FrameSource &source, bool bright, double &brightExposure)
 {
     double exposure = source.SetExposure(bright ? brightExposure : darkExposure);
-    for (int round = 1; round <= mostRounds; round++) {
+    for (int round = 1; round <= maxRounds; round++) {
         Sums sums(bright);
         for (int i = 0; i < framesOfSet; i++) sums.Add(source.Take());
         if (!sums.tooDark && !sums.tooBright) return sums.Unshaded();
         if (round % triesOfExposure) continue;
 
         Require(!sums.tooDark || !sums.tooBright, error::unspecified);
-        const auto [least, most] = source.Exposures();
-        Require(sums.tooDark ? exposure < most : exposure > least, error::incompatibleSetting);
-        exposure = source.SetExposure(std::clamp(exposure * (sums.tooDark ? 1.1 : 0.9), least, most));
+        const auto [min, max] = source.Exposures();
+        Require(sums.tooDark ? exposure < max : exposure > min, error::incompatibleSetting);
+        exposure = source.SetExposure(std::clamp(exposure * (sums.tooDark ? 1.1 : 0.9), min, max));
         if (sums.tooBright) brightExposure = exposure / 0.9 / 0.9;
     }
     Fail(error::incompatibleSetting);
@@ -166,10 +166,10 @@ Columns MeasureColumns(FrameSource &source, double &brightExposure)
 
     // No offset is negative, and each column still reaches the full signal.
     constexpr double full = 4095;
-    const double least = std::ranges::min(columns, {}, &Column::offset).offset;
+    const double min = std::ranges::min(columns, {}, &Column::offset).offset;
     double stretch = 0;
     for (auto &[gain, offset] : columns) {
-        offset -= least;
+        offset -= min;
         Require(offset < full, error::unspecified);
         stretch = std::max(stretch, full / ((full - offset) * gain));
     }

@@ -10,9 +10,9 @@ namespace {
 
 // The measured table, in words. It begins with a block for each pass, in which columns that lie 32 apart
 // share a word. Then come all columns at the low clock, at the high one, and at that of the last pass.
-constexpr size_t blockSize = 32, blocks = 33, mostColumns = 2592;
-constexpr size_t ofLow = blocks * blockSize, ofHigh = ofLow + mostColumns, ofLast = ofHigh + mostColumns,
-                 words = ofLast + mostColumns;
+constexpr size_t blockSize = 32, blocks = 33, maxColumns = 2592;
+constexpr size_t ofLow = blocks * blockSize, ofHigh = ofLow + maxColumns, ofLast = ofHigh + maxColumns,
+                 words = ofLast + maxColumns;
 
 NoiseWord WordAt(std::span<const std::byte> table, size_t index)
 {
@@ -42,7 +42,7 @@ std::vector<std::byte> Pack(std::span<const uint32_t> clocks, std::span<const Co
 {
     Require(!passes.empty() && passes.size() == clocks.size() && passes.size() <= blocks);
     for (const Columns &columns : passes)
-        Require(columns.size() >= blockSize && columns.size() <= mostColumns);
+        Require(columns.size() >= blockSize && columns.size() <= maxColumns);
     std::vector<NoiseWord> table(words);
     for (size_t i = 0; i < ofLow; i++) {
         const Columns &columns = passes[std::min(i / blockSize, passes.size() - 1)];
@@ -78,7 +78,7 @@ Entries EntriesOf(std::span<const std::byte> table, KeptClocks kept, WorkingPoin
     Entries entries;
     for (const int column : columns) {
         const auto x = static_cast<size_t>(column);
-        Require(x < mostColumns);
+        Require(x < maxColumns);
         NoiseWord word = WordAt(table, shared ? point.pass * blockSize + x % blockSize : ofLow + x);
         if (!shared) {
             const NoiseWord other = WordAt(table, (point.last ? ofLast : ofHigh) + x);

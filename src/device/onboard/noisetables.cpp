@@ -59,10 +59,10 @@ std::optional<uint8_t> FlagsOf(CDriver &driver, Table table)
     return header ? std::optional(header->flags) : std::nullopt;
 }
 
-std::vector<std::byte> Read(CDriver &driver, Table table, size_t most)
+std::vector<std::byte> Read(CDriver &driver, Table table, size_t max)
 {
     const Header header = ReadHeader(driver, table);
-    Require(header.size <= most, error::structureSize);
+    Require(header.size <= max, error::structureSize);
     std::vector<std::byte> data(header.size);
     driver.ReadMemory(area, header.address, data);
     return data;

@@ -13,7 +13,7 @@ using Table = CurveFacts::Table;
 namespace {
 
 constexpr uint32_t cameraBits = 12;
-constexpr double leastGamma = int{VX_GAMMA_MIN} / 100.0, mostGamma = int{VX_GAMMA_MAX} / 100.0;
+constexpr double minGamma = int{VX_GAMMA_MIN} / 100.0, maxGamma = int{VX_GAMMA_MAX} / 100.0;
 
 Curve Combine(const renderer::Toning &toning)
 {
@@ -136,7 +136,7 @@ CurvePlan PlanCurve(const CurveSettings &settings, const CurveFacts &facts)
 
 void ToneCurve::Apply(Settings next)
 {
-    Require(next.gamma >= leastGamma && next.gamma <= mostGamma);
+    Require(next.gamma >= minGamma && next.gamma <= maxGamma);
     Require(next.place <= VX_LUT_LOCATION_CONVERSION || next.place == VX_LUT_LOCATION_OLD);
     if (const Curve limited = next.curve->Limited(); next.on && limited != *next.curve)
         next.curve = std::make_shared<const Curve>(limited);

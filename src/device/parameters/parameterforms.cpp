@@ -126,14 +126,14 @@ struct StoredRecord {
 uint64_t BitsOf(const Row &row)
 {
     if (row.size == Row::real) return std::bit_cast<uint64_t>(row.Get());
-    return static_cast<uint64_t>(row.Get() - std::min(row.least, 0.0));
+    return static_cast<uint64_t>(row.Get() - std::min(row.min, 0.0));
 }
 
 void SetBits(const Row &row, uint64_t bits)
 {
     if (std::countr_one(bits) == 8 * row.size) return;
     row.Set(row.size == Row::real ? std::bit_cast<double>(bits)
-                                  : static_cast<double>(bits) + std::min(row.least, 0.0));
+                                  : static_cast<double>(bits) + std::min(row.min, 0.0));
 }
 
 bool HasMark(CDriver &driver, uint32_t offset, const Part &part)

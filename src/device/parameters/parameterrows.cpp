@@ -46,10 +46,10 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     const uint32_t own = camera.automatics.SupportedBySensor();
     const sensor::Automatics *inSensor = camera.Sensor().GetAutomatics();
     const bool byFaces = own & VX_AUTO_SENSOR_SUPPORTS_FACE_METERING;
-    const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
+    const auto prop = [&](const char *section, const char *key, Prop which, double max, uint16_t place,
                           uint8_t size) {
-        const double least = std::min(chip.RangeOf(which).value_or(sensor::PropRange()).min, 0.0);
-        return Row{section, key, &s[which], least, most, place, size, chip.Has(which)};
+        const double min = std::min(chip.RangeOf(which).value_or(sensor::PropRange()).min, 0.0);
+        return Row{section, key, &s[which], min, max, place, size, chip.Has(which)};
     };
 
     constexpr auto image = "Image size", timing = "Timing", general = "Parameters", gain = "Gain",
@@ -189,15 +189,15 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {automatic, "Color temperature",                  &automatics.temperature.kelvin, ColorTemperature::lowest, ColorTemperature::highest, 464, 2, balances},
         {automatic, "RGB color model",                    &automatics.temperature.rgbModel, 1, 16,        531, 1, balances},
 
-        {automatic, "AutoImageControlMode",                 &peak.mode,        0, 2,                         466, 1, exposes},
-        {automatic, "AutoImageControlPeakWhiteChannel",     &peak.channel,     1, 7,                         532, 1},
-        {automatic, "AutoImageControlPeakWhiteChannelMode", &peak.channelMode, 0, 2,                         533, 1},
-        {automatic, "AutoImageControlPeakWhiteGranularity", &peak.granularity, 0, 2,                         534, 1},
-        {automatic, "AutoImageControlReference",            &peak.reference,   1, PeakWhite::mostReference,  535, 2},
-        {automatic, "AutoImageControlHysteresis",           &peak.hysteresis,  0, PeakWhite::mostHysteresis, 537, 2},
-        {automatic, "AutoImageControlSkipFrames",           &peak.skip,        0, PeakWhite::mostSkip,       539, 2},
-        {automatic, "AutoImageControlExposureMinimum",      &peak.shortest,    -DBL_MAX, DBL_MAX,            541, real},
-        {automatic, "AutoImageControlExposureMaximum",      &peak.longest,     -DBL_MAX, DBL_MAX,            549, real},
+        {automatic, "AutoImageControlMode",                 &peak.mode,        0, 2,                        466, 1, exposes},
+        {automatic, "AutoImageControlPeakWhiteChannel",     &peak.channel,     1, 7,                        532, 1},
+        {automatic, "AutoImageControlPeakWhiteChannelMode", &peak.channelMode, 0, 2,                        533, 1},
+        {automatic, "AutoImageControlPeakWhiteGranularity", &peak.granularity, 0, 2,                        534, 1},
+        {automatic, "AutoImageControlReference",            &peak.reference,   1, PeakWhite::maxReference,  535, 2},
+        {automatic, "AutoImageControlHysteresis",           &peak.hysteresis,  0, PeakWhite::maxHysteresis, 537, 2},
+        {automatic, "AutoImageControlSkipFrames",           &peak.skip,        0, PeakWhite::maxSkip,       539, 2},
+        {automatic, "AutoImageControlExposureMinimum",      &peak.shortest,    -DBL_MAX, DBL_MAX,           541, real},
+        {automatic, "AutoImageControlExposureMaximum",      &peak.longest,     -DBL_MAX, DBL_MAX,           549, real},
 
         {automatic, "Sensor control",      &s.automatics.running,         0, sensor::Automatics::allFunctions, 565, 2, inSensor ? inSensor->Functions() : 0},
         {automatic, "Sensor reference",    &s.automatics.reference,       0, 255,   567, 2,    own != 0},
@@ -207,8 +207,8 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {automatic, "Sensor max exposure", &s.automatics.longestExposure, 0, 1e9,   572, real, own != 0},
         {"Focus", "Focus AF sharpness calculation algorithm", &set.lens.measure, 1, 254, 702, 1, lens},
         {"Focus", "Focus AF once peak search algorithm",      &set.lens.search,  1, 254, 703, 1, lens},
-        {"Focus", "Focus AF limit min",          &set.lens.least,       -1, INT32_MAX,   704, 4, lens},
-        {"Focus", "Focus AF limit max",          &set.lens.most,        -1, INT32_MAX,   708, 4, lens},
+        {"Focus", "Focus AF limit min",          &set.lens.min,       -1, INT32_MAX,     704, 4, lens},
+        {"Focus", "Focus AF limit max",          &set.lens.max,       -1, INT32_MAX,     708, 4, lens},
         {"Focus", "Focus AF lens response time", &set.lens.responseTime, 0, 0xFFFF,      712, 3, lens},
         {"Focus", "Focus AF hysteresis",         &set.lens.step,         0, 255,         715, 2, lens},
         {"Focus", "Focus AF number of aois",     &set.focusAreas,        1, 1,           717, 1, lens},
@@ -254,7 +254,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {"Module", "Faces lead focus",     &s.module.faces.leadsFocus,     0, 1,   891, 1,    byFaces},
         {"Module", "Faces lead exposure",  &s.module.faces.leadsExposure,  0, 1,   892, 1,    byFaces},
         {"Module", "Face angle",           &s.module.faces.angle,          0, 270, 893, 2,    stills},
-        {"Module", "Most faces",           &s.module.faces.most,           0, 254, 895, 1,    stills},
+        {"Module", "Most faces",           &s.module.faces.max,            0, 254, 895, 1,    stills},
         {"Module", "Face size",            &s.module.faces.size,           0, 254, 896, 1,    stills},
 
         {"Scaler", "Mode",   &s.scaler.mode,   0, 3,  659, 1,    scales},
@@ -300,16 +300,16 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
                         next(2), 2, offered.zones != sensor::ModuleSettings::Zones()});
     place = 910; // up to 960
     for (int number = 1; sensor::Turn & turn : s.turns.areas) {
-        const auto add = [&](const char *key, auto *member, double least, double most, uint8_t size) {
-            rows.push_back({"Sequence AOI", key + std::to_string(number), member, least, most, next(size),
-                            size, chip.TakesTurns()});
+        const auto add = [&](const char *key, auto *member, double min, double max, uint8_t size) {
+            rows.push_back({"Sequence AOI", key + std::to_string(number), member, min, max, next(size), size,
+                            chip.TakesTurns()});
         };
         add("StartX", &turn.x, 0, side, 2);
         add("StartY", &turn.y, 0, side, 2);
         add("Placed", &turn.placed, 0, 1, 1);
         add("Exposure", &turn.exposure, 0, 1e9, real);
         add("Gain", &turn.gain, 0, 100, 1);
-        add("ReadoutCycle", &turn.frames, 1, turn.mostFrames, 2);
+        add("ReadoutCycle", &turn.frames, 1, turn.maxFrames, 2);
         add("DetachImageParameter", &turn.detached, 0, 1, 1);
         number++;
     }
@@ -337,7 +337,7 @@ double Row::Get() const
 
 bool Row::IsInRange(double value) const
 {
-    return value >= least && value <= most && (size == real || value == std::floor(value));
+    return value >= min && value <= max && (size == real || value == std::floor(value));
 }
 
 void Row::Set(double value) const

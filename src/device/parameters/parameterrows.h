@@ -30,7 +30,7 @@ struct ParameterSet : CDevice::Settings {
     uint32_t kneeCount = 0;
     std::array<sensor::KneePoint, 2> knees = {};
     // The first window with a 0 ends the list.
-    std::array<sensor::ExposureWindow, sensor::ExposureWindow::mostCount> windows = {};
+    std::array<sensor::ExposureWindow, sensor::ExposureWindow::maxCount> windows = {};
     uint32_t boardWord = 0;
     // There is only one focus area, with one number and one weight.
     uint32_t focusAreas = 1, focusAreaNumber = 0, focusWeight = focus::LensBoard::onlyWeight;
@@ -55,7 +55,7 @@ struct Row {
     const char *section;
     std::string key;
     std::variant<bool *, uint8_t *, int *, uint32_t *, double *> member;
-    double least, most;
+    double min, max;
     uint16_t place; // in the stored record; never change it, as cameras hold such records
     uint8_t size;   // bytes in the stored record; with all bits set they hold no value
     Offer offer = {};

@@ -15,9 +15,9 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
     const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
     if (mode && camera.colors.Modes().Find(*mode).supported) to.colorModes.colorMode = *mode;
 
-    const auto time = [&](const char *name, double unit, uint32_t most) {
+    const auto time = [&](const char *name, double unit, uint32_t max) {
         const double value = features.Find<double>(name).value_or(0) / unit;
-        return value > 0 ? static_cast<uint32_t>(std::min<double>(value, most)) : 0;
+        return value > 0 ? static_cast<uint32_t>(std::min<double>(value, max)) : 0;
     };
     const uint32_t delay = time("TriggerDelay", 1, CCaptureEngine::longestDelay);
     to.capture.triggerDelay = delay ? std::max(delay, CCaptureEngine::shortestDelay) : 0;

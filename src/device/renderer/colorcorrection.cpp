@@ -94,10 +94,10 @@ void ColorCorrection::SetSaturation(double u, double v)
 
 void ColorCorrection::Apply(const Settings &next)
 {
-    constexpr double most = 100;
+    constexpr double max = 100;
     Require((next.mode & ~(kinds & supported)) == 0 || next.mode == settings.mode, error::unspecified);
     Require((next.mode & (next.mode - 1)) == 0);
-    Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= most; }));
+    Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= max; }));
     Require(InRange(next.factor, 1) && InRange(next.saturationU, 2) && InRange(next.saturationV, 2));
     const Settings before = std::exchange(settings, next);
     if (FitsSums(Current())) return;

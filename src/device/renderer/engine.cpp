@@ -138,18 +138,18 @@ IplRenderer::Options OutsideOptionsOf(const ImageDescriptor &image, const Engine
     return options;
 }
 
-constexpr double mostGain = 255;
-constexpr uint32_t mostEdgeStrength = 32;
+constexpr double maxGain = 255;
+constexpr uint32_t maxEdgeStrength = 32;
 
 void CheckGains(const Gains &gains)
 {
-    Require(std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= mostGain; }));
+    Require(std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= maxGain; }));
 }
 
 void Check(const EngineSettings &settings)
 {
     Require(settings.bayerMode <= VX_BAYER_NEIGHBORS && settings.toning.gamma > 0 &&
-            settings.edgeStrength <= mostEdgeStrength);
+            settings.edgeStrength <= maxEdgeStrength);
     CheckGains(settings.whiteBalance);
     CheckGains(settings.colorGains);
 }
@@ -330,7 +330,7 @@ void CEngine::SetSoftwareColorGains(double red, double green, double blue)
 
 void CEngine::SetEdgeStrength(uint32_t strength)
 {
-    Require(strength <= mostEdgeStrength);
+    Require(strength <= maxEdgeStrength);
     Set([=](EngineSettings &s) { s.edgeStrength = static_cast<uint8_t>(strength); });
 }
 

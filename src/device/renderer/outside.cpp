@@ -174,9 +174,9 @@ Owned IplRenderer::Develop(Pixels frame, const Pixels &picture, const Options &o
 void IplRenderer::ApplyGamma(Handle image, double gamma)
 {
     const Handle corrector = Kept(gammaCorrector, api.GammaCorrector_Construct, api.GammaCorrector_Destruct);
-    const auto least = Get<float>(api.GammaCorrector_GetGammaCorrectionMin, corrector),
-               most = Get<float>(api.GammaCorrector_GetGammaCorrectionMax, corrector);
-    const float value = std::min(std::max(static_cast<float>(gamma), least), most);
+    const auto min = Get<float>(api.GammaCorrector_GetGammaCorrectionMin, corrector),
+               max = Get<float>(api.GammaCorrector_GetGammaCorrectionMax, corrector);
+    const float value = std::min(std::max(static_cast<float>(gamma), min), max);
     Call(api.GammaCorrector_SetGammaCorrectionValue, corrector, &value);
     Call(api.GammaCorrector_ProcessInPlace, corrector, image);
 }

@@ -25,7 +25,7 @@ void Announcer::Follow(Frames frames, bool anew)
         });
     FollowBoard(anew);
     owner.SetTriggerTimes(chip.TriggerTiming());
-    owner.SetLeastTimeout(chip.GetModule() ? chip.GetModule()->LeastTimeout() : 0);
+    owner.SetMinTimeout(chip.GetModule() ? chip.GetModule()->MinTimeout() : 0);
     owner.SetTiming(wanted.automatics.running ? chip.Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(frames, anew);
 }
@@ -50,7 +50,7 @@ size_t Announcer::BoardRepairs() const
     if (!facts.Has(Chunk::ability) || facts.Kind().newerNetwork) return 0;
     const bool raw = !owner.ConvertsInCamera();
     if (raw && (facts.fullRateLink || !chip.Kind().hotPixels.boardRepairsRaw)) return 0;
-    return facts.fullRateLink ? Chunk::mostWithTrailer : Chunk::mostPixels;
+    return facts.fullRateLink ? Chunk::maxWithTrailer : Chunk::maxPixels;
 }
 
 Origin Announcer::GetOrigin() const

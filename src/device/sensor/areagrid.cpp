@@ -32,11 +32,11 @@ bool Clash(const AoiEntry &a, const AoiEntry &b)
 
 bool Fits(const AoiEntry &entry, const AreaGrid &grid, const AreaRules &rules)
 {
-    const auto fits = [](int place, int size, int least, int step, int most) {
-        return size >= least && size % step == 0 && place >= 0 && place <= most - size;
+    const auto fits = [](int place, int size, int min, int step, int max) {
+        return size >= min && size % step == 0 && place >= 0 && place <= max - size;
     };
-    return fits(entry.x, entry.width, rules.leastArea.width, rules.step.width, rules.sensor.width) &&
-           fits(entry.y, entry.height, rules.leastArea.height, rules.step.height, rules.sensor.height) &&
+    return fits(entry.x, entry.width, rules.minArea.width, rules.step.width, rules.sensor.width) &&
+           fits(entry.y, entry.height, rules.minArea.height, rules.step.height, rules.sensor.height) &&
            entry.x % rules.placeStep.width == 0 && entry.y % rules.placeStep.height == 0 &&
            IndexOf(grid.columns, entry.x) < rules.strips.width &&
            IndexOf(grid.rows, entry.y) < rules.strips.height;
@@ -77,7 +77,7 @@ std::optional<Size> AreaRules::Check(std::span<AoiEntry> entries) const
     }
     const AreaGrid grid(entries);
     const int64_t width = Sum(grid.columns), height = Sum(grid.rows);
-    const bool tooSmall = width < leastImage.width || height < leastImage.height;
+    const bool tooSmall = width < minImage.width || height < minImage.height;
     bool valid = !grid.columns.empty();
     for (AoiEntry &entry : entries) {
         if (!IsUsed(entry)) continue;

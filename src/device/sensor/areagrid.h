@@ -37,9 +37,9 @@ struct AreaGrid {
 struct AreaRules {
     size_t capacity = 0; // entries of each list of areas; 0: the sensor reads only one area
     Size sensor = {};
-    Size strips = {};                   // most columns and rows
-    Size leastArea = {}, step = {1, 1}; // for the size of each area
-    Size leastImage = {};
+    Size strips = {};                 // most columns and rows
+    Size minArea = {}, step = {1, 1}; // for the size of each area
+    Size minImage = {};
     Size placeStep = {1, 1};
 
     bool AreStripes() const { return strips.width == 1; }

@@ -28,7 +28,7 @@ public:
         LongestExposure,
         HighestGain, // 0 to 100
     };
-    static constexpr int leastInterval = 1, mostInterval = 15;
+    static constexpr int minInterval = 1, maxInterval = 15;
 
     virtual ~Automatics() = default;
     virtual uint32_t Supported() const = 0;                                   // VX_AUTO_SENSOR_SUPPORTS_...

@@ -199,9 +199,8 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
     const bool bySensor = test.image & chip->Kind().testImages;
     Require(std::has_single_bit(test.image) && (bySensor || (test.image & owner.TestImages())),
             error::notSupportedByCamera);
-    const auto [least, most] =
-        bySensor ? chip->TestImageRange(test.image) : TestImageRangeOfBoard(test.image);
-    Require(least == most || (test.value >= least && test.value <= most));
+    const auto [min, max] = bySensor ? chip->TestImageRange(test.image) : TestImageRangeOfBoard(test.image);
+    Require(min == max || (test.value >= min && test.value <= max));
 }
 
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)

@@ -17,7 +17,7 @@ struct HdrSettings {
 };
 
 struct KneeLimits {
-    int most = 0; // how many points there can be
+    int maxCount = 0; // how many points there can be
     KneePoint min, max;
     std::vector<KneePoint> standard;
 };

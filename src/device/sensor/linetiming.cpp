@@ -7,29 +7,29 @@ namespace {
 
 // When a time that was read is set again, its quotient may be a rounding error below the whole number. It
 // must not lose a line by that.
-int WholeLines(double lines, LineTiming::Rounding rounding, int least, int most)
+int WholeLines(double lines, LineTiming::Rounding rounding, int min, int max)
 {
     lines += rounding == LineTiming::nearest ? 0.5 : 1e-6;
-    return static_cast<int>(std::clamp<double>(lines, least, std::max(least, most)));
+    return static_cast<int>(std::clamp<double>(lines, min, std::max(min, max)));
 }
 
 } // namespace
 
 Range LineTiming::FrameTimes() const
 {
-    return {FrameTime(leastBlank) / 1000, FrameTime(mostBlank) / 1000, line / 1000};
+    return {FrameTime(minBlank) / 1000, FrameTime(maxBlank) / 1000, line / 1000};
 }
 
 int LineTiming::BlankFor(double fps) const
 {
-    return WholeLines(1000 / (line * fps) - height - beside, blankRounding, leastBlank, mostBlank);
+    return WholeLines(1000 / (line * fps) - height - beside, blankRounding, minBlank, maxBlank);
 }
 
 int LineTiming::ShutterFor(double exposure) const
 {
     constexpr double slack = 1 + 5e-6; // parameter files hold only six digits of a time
-    const double lines = exposure > 0 ? (exposure * slack - offset) / line : mostShutter;
-    return WholeLines(lines, shutterRounding, leastShutter, mostShutter);
+    const double lines = exposure > 0 ? (exposure * slack - offset) / line : maxShutter;
+    return WholeLines(lines, shutterRounding, minShutter, maxShutter);
 }
 
 Flash LineTiming::RollingFlash(int blank, int shutter, bool triggered) const

@@ -12,9 +12,9 @@ struct LineTiming {
     double line = 0; // ms
     int height = 0;  // lines of the area
     int beside = 0;  // lines of a frame that belong neither to the area nor to the blanking
-    int leastBlank = 0, mostBlank = 0;
-    int leastShutter = 0, mostShutter = 0; // exposure in lines
-    double offset = 0;                     // ms by which an exposure is longer than its lines
+    int minBlank = 0, maxBlank = 0;
+    int minShutter = 0, maxShutter = 0; // exposure in lines
+    double offset = 0;                  // ms by which an exposure is longer than its lines
     Rounding blankRounding = down, shutterRounding = down;
 
     double FrameTime(int blank) const { return (height + beside + blank) * line; } // ms
@@ -22,7 +22,7 @@ struct LineTiming {
     int BlankFor(double fps) const;
 
     double Exposure(int shutter) const { return shutter * line + offset; } // ms
-    Range Exposures() const { return {Exposure(leastShutter), Exposure(mostShutter), line}; }
+    Range Exposures() const { return {Exposure(minShutter), Exposure(maxShutter), line}; }
     int ShutterFor(double exposure) const; // 0: the longest
 
     // For a rolling shutter: the time in which all lines are exposed, or a refusal if there is none.

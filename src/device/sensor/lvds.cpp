@@ -11,7 +11,7 @@ namespace {
 namespace link = chips::link;
 
 constexpr uint32_t pollMs = 10;
-constexpr int mostAttempts = 11;
+constexpr int maxAttempts = 11;
 
 } // namespace
 
@@ -39,7 +39,7 @@ void LvdsLink::PowerUp()
 {
     if (state == State::Up) return;
     bool good = false;
-    for (int attempt = 0; attempt < mostAttempts && !good; attempt++) {
+    for (int attempt = 0; attempt < maxAttempts && !good; attempt++) {
         Change(link::control, link::enable, 0);
         WaitForStatus(link::resetting, false, 1000);
         Change(link::control, 0, link::enable | link::synchronise);

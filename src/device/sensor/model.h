@@ -30,7 +30,7 @@ struct Scaling {
     bool operator==(const Scaling &) const = default;
 };
 struct ScalerRules {
-    double most, step; // of the factor, whose range begins at 1
+    double max, step; // of the factor, whose range begins at 1
     uint32_t modes = VX_SCALER_ON;
 };
 
@@ -83,7 +83,7 @@ struct ColorMatrices {
 
 // Which areas a sensor takes, in pixels of the image.
 struct AoiLimits {
-    Size least{16, 4}, most = {};
+    Size min{16, 4}, max = {};
     Size positionStep{4, 2}, sizeStep{4, 2};
     Size first = {}; // column and line at which the largest area begins
 };

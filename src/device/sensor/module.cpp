@@ -7,7 +7,7 @@ void ModuleRow::Check(const ModuleSettings &settings) const
 {
     const auto [x, y, width, height] = settings.window;
     const auto fits = [this](int first, int size) {
-        return first >= 0 && size >= leastWindow && size <= FocusWindow::whole - first;
+        return first >= 0 && size >= minWindow && size <= FocusWindow::whole - first;
     };
     Require(settings.zoom >= 1 && sharpness.Has(settings.sharpness) && saturation.Has(settings.saturation));
     Require(jpegQuality.Has(settings.jpegQuality) && settings.effect <= lastEffect);

@@ -20,7 +20,7 @@ struct ModuleSettings {
     using Balance = std::array<double, 2>; // red and blue
     // Five rows of five zones. Each zone has a weight of two bits, from bit 0 on.
     using Zones = std::array<uint32_t, 5>;
-    static constexpr double mostCompensation = 2; // up or down
+    static constexpr double maxCompensation = 2; // up or down
 
     // The picture.
     double zoom = 1;
@@ -56,7 +56,7 @@ struct ModuleSettings {
     bool moviePipeline = false, outputSwitch = false; // of vx_DeviceFeature
     struct FaceSearch {
         bool on = false, held = false, anyPosture = false, leadsFocus = false, leadsExposure = false;
-        uint32_t angle = 0, most = 0, size = 0;
+        uint32_t angle = 0, max = 0, size = 0;
         bool operator==(const FaceSearch &) const = default;
     } faces = {};
     bool operator==(const ModuleSettings &) const = default;
@@ -75,7 +75,7 @@ struct ModuleRow {
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
     ModuleSettings standard; // zones, lessNoise and digitalGain are 0 where the module lacks them
-    int leastWindow = 0;     // the least width and height of the focus window
+    int minWindow = 0;       // the least width and height of the focus window
     bool keepsZoom = false;  // with a new area; else that ends the zoom
     bool takesMetering = false;
     std::array<uint32_t, 2> meterings = {}; // on offer, one bit each
@@ -91,7 +91,7 @@ public:
     explicit Module(const ModuleRow &offers) : offers(offers) {}
     virtual ~Module() = default;
 
-    virtual double MostZoom() const = 0; // at present
+    virtual double MaxZoom() const = 0; // at present
     virtual ModuleSettings::Balance ReachedBalance() = 0;
     virtual void LoadRegisters(std::span<const Register> registers) = 0; // past all settings
     // Lets the next change write the preset over what LoadRegisters has written.
@@ -108,7 +108,7 @@ public:
     // such a frame is requested from the driver, TakeStill afterwards.
     virtual void LeaveStill() {}
     virtual void TakeStill() {}
-    virtual uint32_t LeastTimeout() const { return 0; } // ms, for a frame
+    virtual uint32_t MinTimeout() const { return 0; } // ms, for a frame
 
     const ModuleRow &offers;
 };

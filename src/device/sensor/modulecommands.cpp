@@ -36,13 +36,13 @@ template <auto member, auto scale> constexpr CommandOf<Parts &> levelCommands[] 
 
 void SetZoom(Parts &parts, double factor)
 {
-    Require(factor <= parts.module.MostZoom());
+    Require(factor <= parts.module.MaxZoom());
     Set<&Settings::zoom>(parts, factor);
 }
 
 std::array<double, 3> GetZoomRange(Parts &parts)
 {
-    return {1, parts.module.MostZoom(), parts.module.offers.zoomStep};
+    return {1, parts.module.MaxZoom(), parts.module.offers.zoomStep};
 }
 
 constexpr CommandOf<Parts &> zoomCommands[] = {
@@ -72,14 +72,11 @@ void SetPlace(Parts &parts, int place)
 
 template <class Record, int value> Record Both(Parts &) { return {value, value}; }
 
-VxSize GetLeastWindow(Parts &parts)
-{
-    return {parts.module.offers.leastWindow, parts.module.offers.leastWindow};
-}
+VxSize GetMinWindow(Parts &parts) { return {parts.module.offers.minWindow, parts.module.offers.minWindow}; }
 
 VxPoint GetLastPosition(Parts &parts)
 {
-    const int last = FocusWindow::whole - parts.module.offers.leastWindow;
+    const int last = FocusWindow::whole - parts.module.offers.minWindow;
     return {last, last};
 }
 
@@ -103,7 +100,7 @@ constexpr CommandOf<Parts &> focusCommands[] = {
     Row<Both<VxPoint, 0>>                     (VX_FOCUS_GET_WINDOW_POSITION_MIN),
     Row<GetLastPosition>                      (VX_FOCUS_GET_WINDOW_POSITION_MAX),
     Row<Both<VxPoint, 1>>                     (VX_FOCUS_GET_WINDOW_POSITION_STEP),
-    Row<GetLeastWindow>                       (VX_FOCUS_GET_WINDOW_SIZE_MIN),
+    Row<GetMinWindow>                         (VX_FOCUS_GET_WINDOW_SIZE_MIN),
     Row<Both<VxSize, FocusWindow::whole>>     (VX_FOCUS_GET_WINDOW_SIZE_MAX),
     Row<Both<VxSize, 1>>                      (VX_FOCUS_GET_WINDOW_SIZE_STEP),
     Row<Constant<1>>                          (VX_FOCUS_HAS_SINGLE_SEARCH),

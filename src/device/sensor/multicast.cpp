@@ -110,10 +110,7 @@ public:
     }
 
     bool SendsOtherPicture() const override { return Format::Of(Ask(board).leader) != format; }
-    AoiLimits Limits() const override
-    {
-        return {.least = model.size, .most = model.size, .sizeStep = {1, 1}};
-    }
+    AoiLimits Limits() const override { return {.min = model.size, .max = model.size, .sizeStep = {1, 1}}; }
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override
     {
         const bool fits = formats::ModeOf(colorMode).SampleBits() == format.SampleBits();

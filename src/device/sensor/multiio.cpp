@@ -9,7 +9,7 @@ namespace {
 using namespace chips::multiio;
 
 constexpr Model row{
-    .type = formats::multiIoBoard, .areas = {.least = {16, 16}}, .ownPower = true, .byBoard = allItCan};
+    .type = formats::multiIoBoard, .areas = {.min = {16, 16}}, .ownPower = true, .byBoard = allItCan};
 
 // ---- The channels. Each has a wiper of a digital potentiometer and an output of a port expander.
 
@@ -61,7 +61,7 @@ constexpr uint8_t first[] = {0}, second[] = {1}, two[] = {0, 1}, three[] = {0, 1
 constexpr struct Operation {
     uint32_t command;
     uint8_t number;
-    size_t leastSize;
+    size_t minSize;
     Layout out, back = {};
 } operations[] = {
     {VX_MULTI_IO_SET_PORT_MODE, 0, 2, two},  {VX_MULTI_IO_GET_PORT_MODE, 1, 2, first, second},
@@ -74,10 +74,10 @@ constexpr struct Operation {
 void Run(CDriver &driver, const Operation &operation, std::span<std::byte> bytes)
 {
     constexpr uint32_t data = 6, withReply = 3;
-    const auto &[command, number, leastSize, out, back] = operation;
-    Require(bytes.size() >= leastSize);
+    const auto &[command, number, minSize, out, back] = operation;
+    Require(bytes.size() >= minSize);
     if (command == VX_MULTI_IO_SET_WORD) Require((bytes[2] | bytes[3]) == std::byte());
-    if (command == VX_MULTI_IO_GET_WORD) std::ranges::fill(bytes.first(leastSize), std::byte());
+    if (command == VX_MULTI_IO_GET_WORD) std::ranges::fill(bytes.first(minSize), std::byte());
 
     Packet packet(Packet::OperateMultiIo);
     packet.Put(2, number).Put(5, static_cast<uint8_t>(out.size()));

@@ -17,8 +17,8 @@ public:
     virtual void EndTriggerDelay() {}             // the sensor takes no delay at present
     virtual void SetMirror(uint32_t effects) = 0; // the part of the mirroring that the conversion does
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
-    virtual void SetLeastTimeout(uint32_t /*ms*/) {} // in force from the next SetTiming on
-    virtual void SetGlobalShutterFlag(bool on) = 0;  // of the capture configuration
+    virtual void SetMinTimeout(uint32_t /*ms*/) {}  // in force from the next SetTiming on
+    virtual void SetGlobalShutterFlag(bool on) = 0; // of the capture configuration
     virtual void SetFlashForGlobalShutter(bool /*on*/) {}
     virtual void SetFlash(const Flash &) {}
     // After each change. Frames::Move: only the area has moved; anew: the sensor was started again.

@@ -36,9 +36,9 @@ constexpr Offer offers[] = {
 };
 // clang-format on
 
-VxIntegerRange RangeOf(int least, int most, int step)
+VxIntegerRange RangeOf(int min, int max, int step)
 {
-    return {static_cast<uint32_t>(least), static_cast<uint32_t>(most), static_cast<uint32_t>(step)};
+    return {static_cast<uint32_t>(min), static_cast<uint32_t>(max), static_cast<uint32_t>(step)};
 }
 
 // A readout of two lines may take one from each place, but only without colours.
@@ -50,23 +50,23 @@ bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rul
 // Whether the lines may come from two places.
 bool HasHalves(const PartialReadout &readout, const PartialReadoutRules &rules)
 {
-    return readout.lines % (2 * rules.leastLines) == 0 || IsPairOfLines(readout, rules);
+    return readout.lines % (2 * rules.minLines) == 0 || IsPairOfLines(readout, rules);
 }
 
 // With few lines from two places the chip reads more than is wanted. The board then cuts one piece out of
 // both windows: the end of the first and the begin of the second.
 bool IsCut(const PartialReadout &readout, const PartialReadoutRules &rules)
 {
-    return readout.second && readout.lines <= rules.leastLines;
+    return readout.second && readout.lines <= rules.minLines;
 }
 
 // Moves the places onto the sensor, and the second one behind the first.
 PartialReadout Placed(PartialReadout readout, const PartialReadoutRules &rules)
 {
-    const int half = readout.lines / 2, least = rules.leastLines, height = rules.sensorHeight;
+    const int half = readout.lines / 2, min = rules.minLines, height = rules.sensorHeight;
     const bool cut = IsCut(readout, rules);
-    const int first = std::min(readout.first, height - (cut ? 2 * least : readout.lines));
-    readout.first = cut ? first / least * least + least - 1 : first / rules.step * rules.step;
+    const int first = std::min(readout.first, height - (cut ? 2 * min : readout.lines));
+    readout.first = cut ? first / min * min + min - 1 : first / rules.step * rules.step;
     if (readout.second) readout.second = std::clamp(readout.second, readout.first + half, height - half);
     return readout;
 }
@@ -94,10 +94,10 @@ PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mod
 std::vector<uint32_t> PartialReadoutRules::LineCounts(const PartialReadout &readout) const
 {
     std::vector<uint32_t> counts;
-    if (!color && leastLines > 1) counts.push_back(1);
-    if (leastLines > 2) counts.push_back(2);
-    for (int lines = leastLines; lines <= mostLines; lines += step)
-        if (imageHeight % lines == 0 && (!readout.second || lines > leastLines || lines <= 2))
+    if (!color && minLines > 1) counts.push_back(1);
+    if (minLines > 2) counts.push_back(2);
+    for (int lines = minLines; lines <= maxLines; lines += step)
+        if (imageHeight % lines == 0 && (!readout.second || lines > minLines || lines <= 2))
             counts.push_back(static_cast<uint32_t>(lines));
     return counts;
 }
@@ -108,7 +108,7 @@ PartialReadout PartialReadoutRules::SetLines(PartialReadout readout, int lines) 
     if (lines == readout.lines) return readout;
     Require(std::ranges::count(LineCounts(readout), static_cast<uint32_t>(lines)));
     readout.lines = lines;
-    if (lines % (2 * leastLines)) readout.second = 0;
+    if (lines % (2 * minLines)) readout.second = 0;
     return Placed(readout, *this);
 }
 
@@ -116,7 +116,7 @@ VxIntegerRange PartialReadoutRules::FirstRange(const PartialReadout &readout) co
 {
     const int lines = readout.lines;
     if (!color && IsCut(readout, *this))
-        return RangeOf(leastLines - lines / 2, sensorHeight - 3 * lines / 2, step);
+        return RangeOf(minLines - lines / 2, sensorHeight - 3 * lines / 2, step);
     return RangeOf(0, sensorHeight - lines, step);
 }
 
@@ -133,10 +133,10 @@ PartialReadout PartialReadoutRules::SetFirst(PartialReadout readout, int line) c
 VxIntegerRange PartialReadoutRules::SecondRange(const PartialReadout &readout) const
 {
     const auto &[mode, lines, first, second] = readout;
-    const int least = lines <= leastLines ? (first / leastLines + 1) * leastLines : first + lines / 2;
-    const int most = sensorHeight - std::max(leastLines, lines / 2);
-    const bool offered = secondPlace && HasHalves(readout, *this) && least <= most;
-    return offered ? RangeOf(least, most, step) : VxIntegerRange();
+    const int min = lines <= minLines ? (first / minLines + 1) * minLines : first + lines / 2;
+    const int max = sensorHeight - std::max(minLines, lines / 2);
+    const bool offered = secondPlace && HasHalves(readout, *this) && min <= max;
+    return offered ? RangeOf(min, max, step) : VxIntegerRange();
 }
 
 PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) const
@@ -147,7 +147,7 @@ PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) 
     const int half = readout.lines / 2;
     Require(line % step == 0 && (!line || (line >= readout.first + half && line <= sensorHeight - half)));
     readout.second = line;
-    readout.first = readout.first / leastLines * leastLines + (IsCut(readout, *this) ? leastLines - 1 : 0);
+    readout.first = readout.first / minLines * minLines + (IsCut(readout, *this) ? minLines - 1 : 0);
     return readout;
 }
 

@@ -37,11 +37,11 @@ struct PartialReadoutRules {
 
     uint32_t modes = allModes; // that are possible with the present settings
     int sensorHeight = 0, imageHeight = 0;
-    int leastLines = 2; // that the chip can read at one place; for fewer the board drops some of them
-    int step = 2;       // of the number of lines, and of their places
+    int minLines = 2; // that the chip can read at one place; for fewer the board drops some of them
+    int step = 2;     // of the number of lines, and of their places
     bool color = false;
     bool secondPlace = false;
-    int mostLines = std::min(sensorHeight - 1, imageHeight);
+    int maxLines = std::min(sensorHeight - 1, imageHeight);
     bool endsAfresh = false; // switching it off sets the default area and the defaults of partial readout
     bool startsWithLongestExposure = false;
     bool placedBefore = false;  // the place can be set before a mode is on

@@ -113,42 +113,42 @@ Size CSensorBase::BoardFactors() const { return FactorsOf(picture.boardBinning, 
 
 AoiLimits CSensorBase::GetAoiLimits() const
 {
-    constexpr Size leastStep{4, 2};
-    constexpr int leastWidth = 16;
+    constexpr Size minStep{4, 2};
+    constexpr int minWidth = 16;
     const auto [x, y] = BoardFactors();
     AoiLimits limits = chip->Limits();
     const int step = limits.sizeStep.width; // for the width that the sensor sends
-    limits.sizeStep.width = std::max(step / std::gcd(step, x), std::min(step, leastStep.width));
-    limits.least.width = std::max(RoundDown(limits.least.width / x, limits.sizeStep.width), leastWidth);
-    limits.most = {RoundDown(limits.most.width / x, limits.sizeStep.width),
-                   RoundDown(limits.most.height / y, limits.sizeStep.height)};
+    limits.sizeStep.width = std::max(step / std::gcd(step, x), std::min(step, minStep.width));
+    limits.min.width = std::max(RoundDown(limits.min.width / x, limits.sizeStep.width), minWidth);
+    limits.max = {RoundDown(limits.max.width / x, limits.sizeStep.width),
+                  RoundDown(limits.max.height / y, limits.sizeStep.height)};
     return limits;
 }
 
 void CSensorBase::CheckAoi(const Rect &area) const
 {
     const AoiLimits limits = GetAoiLimits();
-    const auto fits = [](int size, int least, int step) { return size >= least && size % step == 0; };
+    const auto fits = [](int size, int min, int step) { return size >= min && size % step == 0; };
     const auto [x, y] = limits.first;
     Require(area.left >= x && area.top >= y);
-    Require(fits(area.Width(), limits.least.width, limits.sizeStep.width) &&
-                fits(area.Height(), limits.least.height, limits.sizeStep.height),
+    Require(fits(area.Width(), limits.min.width, limits.sizeStep.width) &&
+                fits(area.Height(), limits.min.height, limits.sizeStep.height),
             error::invalidImageSize);
-    Require(area.right < x + limits.most.width && area.bottom < y + limits.most.height);
+    Require(area.right < x + limits.max.width && area.bottom < y + limits.max.height);
 }
 
 // The area nearest to this one that the present modes allow.
 Rect CSensorBase::Fit(const Rect &area) const
 {
     const AoiLimits limits = GetAoiLimits();
-    const auto fit = [](int size, int least, int most, int step) {
-        return std::min(std::max(RoundDown(size, step), least), most);
+    const auto fit = [](int size, int min, int max, int step) {
+        return std::min(std::max(RoundDown(size, step), min), max);
     };
-    const int width = fit(area.Width(), limits.least.width, limits.most.width, limits.sizeStep.width);
-    const int height = fit(area.Height(), limits.least.height, limits.most.height, limits.sizeStep.height);
+    const int width = fit(area.Width(), limits.min.width, limits.max.width, limits.sizeStep.width);
+    const int height = fit(area.Height(), limits.min.height, limits.max.height, limits.sizeStep.height);
     const auto [x, y] = limits.first;
-    return RectOf(std::clamp(area.left, x, x + limits.most.width - width),
-                  std::clamp(area.top, y, y + limits.most.height - height), width, height);
+    return RectOf(std::clamp(area.left, x, x + limits.max.width - width),
+                  std::clamp(area.top, y, y + limits.max.height - height), width, height);
 }
 
 void CSensorBase::Divide(Setup &settings, Share &share)
@@ -179,8 +179,8 @@ void CSensorBase::Divide(Setup &settings, Share &share)
 
     // The largest value of a test image may follow from the area.
     if (TestImage &test = settings.test; test.image & chip->Kind().testImages)
-        if (const uint32_t most = chip->TestImageRange(test.image).second)
-            test.value = std::min(test.value, most);
+        if (const uint32_t max = chip->TestImageRange(test.image).second)
+            test.value = std::min(test.value, max);
 }
 
 void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Scaling &scaler,
@@ -273,7 +273,7 @@ void CSensorBase::CheckScaler(const Scaling &scaler) const
 {
     if (!scaler) return Require(scaler.factor == 1);
     const auto rules = chip->RulesOfScaler();
-    Require(rules && (scaler.mode & VX_SCALER_ON) && scaler.factor >= 1 && scaler.factor <= rules->most);
+    Require(rules && (scaler.mode & VX_SCALER_ON) && scaler.factor >= 1 && scaler.factor <= rules->max);
     Require(std::fmod(scaler.factor, rules->step) == 0);
     Require((scaler.mode & ~rules->modes) == 0, error::notSupported);
 }
@@ -284,8 +284,8 @@ void CSensorBase::SetScaler(Scaling scaler)
     CheckScaler(scaler);
     Require(chip->RulesOfScaler() && !wanted.areas.active, error::notSupported);
     const View view = Rescaled(wanted.binning, wanted.subsampling, scaler);
-    const Size least = AoiLimits().least;
-    Require(view.image.Width() >= least.width && view.image.Height() >= least.height);
+    const Size min = AoiLimits().min;
+    Require(view.image.Width() >= min.width && view.image.Height() >= min.height);
     if (scaler != wanted.scaler) ChangePicture(wanted.binning, wanted.subsampling, scaler, view);
 }
 
@@ -294,7 +294,7 @@ void CSensorBase::CheckTurns(const Turns &turns) const
     Require(turns.inUse <= Turns::all && std::has_single_bit(turns.inUse + 1));
     Require(!turns || chip->TakesTurns(), error::notSupported);
     for (const Turn &turn : turns.areas)
-        Require(turn.x >= 0 && turn.y >= 0 && turn.frames >= 1 && turn.frames <= Turn::mostFrames &&
+        Require(turn.x >= 0 && turn.y >= 0 && turn.frames >= 1 && turn.frames <= Turn::maxFrames &&
                 turn.exposure >= 0 && turn.gain >= 0 && turn.gain <= 100);
 }
 
@@ -356,11 +356,10 @@ void CSensorBase::SetStripes(const AreaGrid::Strips &stripes)
 {
     Require(!wanted.partial, error::notSupported);
     const AreaRules rules = chip->RulesOfAreas();
-    const int factor = FactorsOf(wanted.binning, wanted.subsampling).height,
-              most = GetAoiLimits().most.height;
+    const int factor = FactorsOf(wanted.binning, wanted.subsampling).height, max = GetAoiLimits().max.height;
     std::vector<AoiEntry> entries;
     for (const auto &[top, lines] : stripes) {
-        Require(top >= 0 && lines >= rules.leastImage.height && lines <= most - top);
+        Require(top >= 0 && lines >= rules.minImage.height && lines <= max - top);
         entries.push_back({0, top * factor, rules.sensor.width, lines * factor, VX_AOI_IN_USE});
     }
     Require(entries.size() <= rules.capacity);
@@ -381,7 +380,7 @@ AreaGrid::Strips CSensorBase::GetStripes() const
 void CSensorBase::ResetAoiList()
 {
     Require(wanted.areas.active, error::notSupported);
-    const Size whole = GetAoiLimits().most;
+    const Size whole = GetAoiLimits().max;
     chip->Edit([&](Setup &next) { PutAreas(next, {false, next.areas.entries}, whole); }, Frames::Stop);
 }
 

@@ -30,9 +30,9 @@ AoiLimits Sensor::Limits() const
     const auto [x, y] = share.Factors();
     AoiLimits limits = model.areas;
     const auto scaled = [this](int size) { return static_cast<int>(size / Current().scaler.factor); };
-    limits.most = {RoundDown(scaled(model.size.width) / x, limits.sizeStep.width),
-                   RoundDown(scaled(model.size.height) / y, limits.sizeStep.height)};
-    if (model.onlyFormats) limits.most = model.size; // a mode doesn't shrink them
+    limits.max = {RoundDown(scaled(model.size.width) / x, limits.sizeStep.width),
+                  RoundDown(scaled(model.size.height) / y, limits.sizeStep.height)};
+    if (model.onlyFormats) limits.max = model.size; // a mode doesn't shrink them
     return limits;
 }
 

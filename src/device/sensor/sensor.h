@@ -54,7 +54,7 @@ struct Flash {
 };
 
 struct FlashRanges {
-    Flash least, most;
+    Flash min, max;
 };
 
 // What the board has to know of a chip whose frames it starts, in µs; 0: nothing.

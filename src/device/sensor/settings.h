@@ -51,7 +51,7 @@ struct TestImage {
 
 // One of the windows into which an exposure may be cut: a pause, and then light.
 struct ExposureWindow {
-    static constexpr size_t mostCount = 64;
+    static constexpr size_t maxCount = 64;
     double pause = 0, length = 0; // ms
     bool operator==(const ExposureWindow &) const = default;
 };

@@ -9,7 +9,7 @@
 namespace sensor {
 
 struct Turn {
-    static constexpr int mostFrames = 256;
+    static constexpr int maxFrames = 256;
 
     int x = 0, y = 0, frames = 1;
     double exposure = 0; // ms; 0: the longest

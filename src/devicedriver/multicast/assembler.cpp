@@ -60,7 +60,7 @@ void Assembler::TakeData(const PacketHeader &header, Bytes data)
     if (!listening || !number || !size || size > wanted.Bytes()) return;
     const uint64_t offset = uint64_t{number - 1} * size;
     if (offset >= wanted.Bytes() || data.size() != std::min(size, wanted.Bytes() - offset)) return;
-    if (size != packetSize && TrailerNumber(size) > PacketHeader::mostNumber) return;
+    if (size != packetSize && TrailerNumber(size) > PacketHeader::maxNumber) return;
 
     if (!Enter(header.Key())) return;
     if (packetSize && came[number] && mode != VX_DAMAGED_FILL_UP) return;
@@ -174,8 +174,9 @@ void Assembler::CopyIfOver(uint32_t number)
 {
     if (mode != VX_DAMAGED_SHOW_OLDER || !packetSize) return;
     const uint32_t all = trailerNumber - 1;
-    const bool most = own.packets > (trailerNumber + 1) / 2 && own.lastNumber > 2 * trailerNumber / 3;
-    if (!(most || own.packets >= all) || number >= std::max(trailerNumber / 3, 1U) || own.filledCount < all)
+    const bool mostCame = own.packets > (trailerNumber + 1) / 2 && own.lastNumber > 2 * trailerNumber / 3;
+    if (!(mostCame || own.packets >= all) || number >= std::max(trailerNumber / 3, 1U) ||
+        own.filledCount < all)
         return;
     own.packets = own.lastNumber = 0;
     const std::span<uint8_t> room = sink.Room();

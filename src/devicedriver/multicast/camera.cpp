@@ -72,9 +72,9 @@ bool Camera::IsOpen() const
 
 void Camera::WaitForLeader()
 {
-    constexpr std::chrono::seconds most(1);
+    constexpr std::chrono::seconds limit(1);
     std::unique_lock lock(mutex);
-    heard.wait_for(lock, most, [this] { return current; });
+    heard.wait_for(lock, limit, [this] { return current; });
 }
 
 // ---- What is told of it

@@ -16,7 +16,7 @@ inline constexpr uint16_t messagePort = 50002, streamPort = 50003;
 
 struct PacketHeader {
     enum Kind : uint32_t { data = 0x14, leader = 0x18, trailer = 0x1A }; // with the version, 1
-    static constexpr uint32_t onlyEnds = 1 << 29, frameFlag = 1 << 30, mostNumber = 0xFFFFFF;
+    static constexpr uint32_t onlyEnds = 1 << 29, frameFlag = 1 << 30, maxNumber = 0xFFFFFF;
 
     uint32_t word;  // the kind and the flags above
     uint32_t place; // the number within the frame, and above it the frame's block
@@ -26,7 +26,7 @@ struct PacketHeader {
         return {kind, number | uint32_t{block} << 24};
     }
     bool Is(Kind kind) const { return (word & (kind == trailer ? onlyEnds - 1 : frameFlag - 1)) == kind; }
-    uint32_t Number() const { return place & mostNumber; } // the leader has 0, the trailer the last
+    uint32_t Number() const { return place & maxNumber; } // the leader has 0, the trailer the last
     uint32_t Key() const { return (word & frameFlag) | place >> 24; } // which a frame's packets share
 };
 

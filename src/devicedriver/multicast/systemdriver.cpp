@@ -11,7 +11,7 @@ using namespace devicedriver;
 namespace multicast {
 namespace {
 
-constexpr size_t mostCameras = 254;
+constexpr size_t maxCameras = 254;
 
 template <Status (SystemDriver::*method)()> constexpr RequestRow Order(Request request)
 {
@@ -103,8 +103,8 @@ Status SystemDriver::Add(CameraKey &record)
     if (!IsSound(key)) return status::invalidParameter;
     std::lock_guard lock(mutex);
     if (!listener) return status::noSuchDevice;
-    if (cameras.contains(key.address) || cameras.size() == mostCameras) return status::unsuccessful;
-    std::bitset<mostCameras + 1> taken;
+    if (cameras.contains(key.address) || cameras.size() == maxCameras) return status::unsuccessful;
+    std::bitset<maxCameras + 1> taken;
     for (const auto &[address, camera] : cameras) taken.set(camera->index);
     uint32_t index = 1;
     while (taken[index]) index++;

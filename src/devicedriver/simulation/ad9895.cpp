@@ -50,7 +50,7 @@ public:
     void TakePacket(const devicedriver::Packet &packet) override
     {
         if (packet.Get(2) == registers) {
-            const int first = packet.Get<uint16_t>(4), count = std::min<int>(packet.Get(3), mostInPacket);
+            const int first = packet.Get<uint16_t>(4), count = std::min<int>(packet.Get(3), maxInPacket);
             for (int i = 0; i < count && first + i < registerCount; i++)
                 values[first + i] = packet.Get(dataOffset + i) & 63;
             if (values[reg::softReset]) Reset();

@@ -116,7 +116,7 @@ std::vector<std::byte> FactoryList(std::span<const Defect> defects, const Model 
 bool Correction::Take(const HotPixelChunk &chunk, bool last)
 {
     const size_t first = chunk.first / 2, count = chunk.count / 2;
-    if (count > HotPixelChunk::size || first > pixels.size() || first + count > HotPixelChunk::mostPixels ||
+    if (count > HotPixelChunk::size || first > pixels.size() || first + count > HotPixelChunk::maxPixels ||
         (last && chunk.total != 2 * (first + count)))
         return false;
     pixels.resize(first);

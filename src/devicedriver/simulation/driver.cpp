@@ -127,7 +127,7 @@ Status Driver::SensorRegisters(RegisterBlock &block)
 
 Status Driver::Relay(RelayHeader &header, std::span<RelayEntry> entries)
 {
-    if (header.length != sizeof header + entries.size_bytes() || header.length > header.most)
+    if (header.length != sizeof header + entries.size_bytes() || header.length > header.max)
         return status::invalidParameter;
     const Status status = camera->Relay(entries);
     if (camera->HasSentStill()) capture.Trigger();

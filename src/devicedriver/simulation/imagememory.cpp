@@ -16,7 +16,7 @@ Status ImageMemory::Answer(const ImageMemoryCommand &record)
     }
     const bool releases = record.command == ImageMemoryCommand::release;
     if (!releases && record.command != ImageMemoryCommand::transfer) return status::requestNotSupported;
-    if (record.list.count > ImageMemoryCommand::mostHandles) return status::invalidParameter;
+    if (record.list.count > ImageMemoryCommand::maxHandles) return status::invalidParameter;
     for (size_t i = 0; i < record.list.count; i++) {
         const uint32_t handle = record.list.handles[i];
         if (releases)
@@ -50,13 +50,13 @@ ImageNotice ImageMemory::Keep(size_t bytes, bool completes,
     slot.information = &image.information;
     take(slot);
 
-    constexpr size_t room = 64 << 20, leastImages = 2;
+    constexpr size_t room = 64 << 20, minImages = 2;
     std::lock_guard lock(mutex);
     const bool otherSize = !images.empty() && images.begin()->second.pixels.size() != bytes;
     if (otherSize) images.clear(); // the memory is divided into places of one size
     const uint32_t handle = nextHandle++;
     ImageNotice notice{.handle = handle, .sequence = sequence, .number = number, .completes = completes};
-    if (images.size() >= std::max(room / bytes, leastImages)) {
+    if (images.size() >= std::max(room / bytes, minImages)) {
         notice.overwrites = true;
         notice.overwritten = images.extract(images.begin()).key();
     }

@@ -129,8 +129,8 @@ Times LookT001(const Registers &r, bool color, Readout &now)
     Lift(now, r[blackOffset] / 4095.0);
     if (r[darkLevel] == 0) Show(now, 0);
     Finish(r, now);
-    constexpr int blank[] = {331, 673, 999}, beside[] = {38, 22, 14}, least[] = {316, 632, 948};
-    return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[lineBlank], least[columnBins]), 3};
+    constexpr int blank[] = {331, 673, 999}, beside[] = {38, 22, 14}, min[] = {316, 632, 948};
+    return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[lineBlank], min[columnBins]), 3};
 }
 
 // ---- MT9P001
@@ -148,7 +148,7 @@ void ShowPattern(const Registers &r, Readout &now)
 }
 
 // With the least gain, in eighths, a full pixel just fills the converter.
-template <int leastColorGain> Times LookP001(const Registers &r, bool color, Readout &now)
+template <int minColorGain> Times LookP001(const Registers &r, bool color, Readout &now)
 {
     const int rowBins = (r[rowMode] >> 4 & 3) + 1, columnBins = (r[columnMode] >> 4 & 3) + 1;
     now.factorX = (r[columnMode] & 7) + 1;
@@ -159,7 +159,7 @@ template <int leastColorGain> Times LookP001(const Registers &r, bool color, Rea
 
     Amplify(r, now, [&](int code) {
         const double analog = std::max(code & 0x3F, 1) << (code >> 6 & 1);
-        return analog / (color ? leastColorGain : 14) * (8 + (code >> 8 & 0x7F)) / 9;
+        return analog / (color ? minColorGain : 14) * (8 + (code >> 8 & 0x7F)) / 9;
     });
     if (color && r[boost1] == 7) now.gain *= 1.5;
     Lift(now, (r[blackControl] & 1 ? 8 * (r[handOffsets[0]] - 447) : r[blackOffset]) / 4095.0);

@@ -75,10 +75,10 @@ private:
 
     double Gain(uint16_t address) const
     {
-        constexpr double least = 8.0 / 7 * 96; // with it a full pixel just fills the converter
+        constexpr double min = 8.0 / 7 * 96; // with it a full pixel just fills the converter
         const int word = Word(address);
         const int fine = std::max(word & 0x7F, 1) << std::popcount(word & 0x180u);
-        return std::max(word >> 12 & 7, 1) * 8.0 / (8 - (word >> 9 & 7)) * fine / least;
+        return std::max(word >> 12 & 7, 1) * 8.0 / (8 - (word >> 9 & 7)) * fine / min;
     }
 
     void LookAtWindow(Readout &now) const

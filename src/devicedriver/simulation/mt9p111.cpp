@@ -14,9 +14,9 @@ namespace {
 using namespace chips::mt9p111;
 
 constexpr int sharpCode = 76; // of the motor: the place 180
-constexpr int leastGain = 76; // code
+constexpr int minGain = 76;   // code
 constexpr struct {
-    int turn, grey, least, most; // of the offset, which is the turn less the ratio
+    int turn, grey, min, max; // of the offset, which is the turn less the ratio
 } colors[] = {{143, 79, 22, 121}, {128, 63, 34, 94}};
 
 // 16 bits at an address.
@@ -36,7 +36,7 @@ public:
     void Reset() override
     {
         now.assign(0x10000, 0);
-        now.Put(analogGain, leastGain);
+        now.Put(analogGain, minGain);
         now.Put(digitalGain, 128);
         now.Put(zoomLimit, 400);
         taken = now;
@@ -105,8 +105,8 @@ public:
         const auto change = StepTowards(wanted, brightness);
         if (!Regulates() || !change) return;
         const double total = Lines() * FactorOf(now.Get(analogGain)) * *change;
-        const double lines = std::max<double>(std::min<double>(std::round(total), MostLines()), 4);
-        int gain = leastGain;
+        const double lines = std::max<double>(std::min<double>(std::round(total), MaxLines()), 4);
+        int gain = minGain;
         while (gain < taken.Get(highestGain) && lines * FactorOf(gain + 1) <= total) gain++;
         now.Put(regulatedShutter, lines);
         now.Put(analogGain, gain);
@@ -123,9 +123,9 @@ private:
         now.Put(shutterNow, now.Get(regulatedShutter));
         now.Put(effectMode, 0);
         if (taken[balanceModes[0]] != 2) return;
-        for (int i = 0; const auto &[turn, grey, least, most] : colors) {
+        for (int i = 0; const auto &[turn, grey, min, max] : colors) {
             const double offset = grey * light[1] / std::max(light[2 * i], 0.01);
-            now[redRatio + i++] = uint8_t(turn - std::lround(std::clamp<double>(offset, least, most)));
+            now[redRatio + i++] = uint8_t(turn - std::lround(std::clamp<double>(offset, min, max)));
         }
     }
 
@@ -142,23 +142,23 @@ private:
     int LensCode() const { return (now.Get(motor) & placeBits) >> placeShift; }
     bool StandsBy() const { return (now.Get(standbyControl) & asksForStandby) == asksForStandby; }
     bool Regulates() const { return now.Get(regulating) & 1 && taken[exposureModes[0]] == 2; }
-    int MostLines() const { return std::min(taken.Get(longestShutter), now.Get(frameLines)); }
+    int MaxLines() const { return std::min(taken.Get(longestShutter), now.Get(frameLines)); }
     int Lines() const
     {
-        return Regulates() ? std::min(now.Get(regulatedShutter), MostLines())
+        return Regulates() ? std::min(now.Get(regulatedShutter), MaxLines())
                            : std::min(now.Get(shutterNow), now.Get(frameLines));
     }
     static double FactorOf(int code)
     {
-        const double gain = std::clamp((code - leastGain) / 4.32, 0.0, 100.0);
+        const double gain = std::clamp((code - minGain) / 4.32, 0.0, 100.0);
         return 1 + 0.04125 * gain - 0.000198 * gain * gain;
     }
 
     // The middle of the window, less a border and what the zoom takes, is scaled to the picture's size.
-    Readout::Windows WindowOf(int edges, int output, int origin, int most, bool mirrored) const
+    Readout::Windows WindowOf(int edges, int output, int origin, int max, bool mirrored) const
     {
         const int first = taken.Get(edges), behind = taken.Get(edges + 4) + 1;
-        const double pixels = std::clamp(behind - first - 8, 0, most) * 100.0 / std::max(now.Get(zoom), 100);
+        const double pixels = std::clamp(behind - first - 8, 0, max) * 100.0 / std::max(now.Get(zoom), 100);
         const int size = std::max(taken.Get(output), 1);
         Readout::Windows window;
         window.strips[0] = {std::max(int((first + behind - pixels) / 2) - origin + 1, 0) & ~1, size};

@@ -244,8 +244,8 @@ template <bool write> Status NetworkDriver::Configure(Station &station, Bytes bl
 Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
 {
     LogicBlock block;
-    const uint32_t most = write ? LogicBlock::mostWritten : LogicBlock::mostRead;
-    if (Take(bytes, block) != status::success || block.size > most) return status::invalidParameter;
+    const uint32_t max = write ? LogicBlock::maxWritten : LogicBlock::maxRead;
+    if (Take(bytes, block) != status::success || block.size > max) return status::invalidParameter;
     if (KindOfBoard(station.camera.settings.boardType).twinSensors) {
         using namespace chips::e2v::twins;
         const bool on = station.logic[{logicArea, linkControl}] == std::byte(linksOn);

@@ -10,8 +10,8 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-constexpr double mostGain = 1.03, mostOffset = 0.02;
-constexpr size_t mostColumns = 4096;
+constexpr double maxGain = 1.03, maxOffset = 0.02;
+constexpr size_t maxColumns = 4096;
 
 struct Column {
     double gain = 1, offset = 0; // the offset as a part of the full signal
@@ -22,8 +22,8 @@ std::vector<Column> ColumnsOf(const std::string &serial)
     std::seed_seq seed(serial.begin(), serial.end());
     std::mt19937 random(seed);
     const auto part = [&] { return static_cast<double>(random()) / random.max(); };
-    std::vector<Column> columns(mostColumns);
-    for (Column &column : columns) column = {1 + part() * (mostGain - 1), part() * mostOffset};
+    std::vector<Column> columns(maxColumns);
+    for (Column &column : columns) column = {1 + part() * (maxGain - 1), part() * maxOffset};
     return columns;
 }
 
@@ -44,8 +44,8 @@ public:
         for (int y = 0, width = format.width; y < format.height; y++) {
             auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);
             for (int x = 0; x < width; x++) {
-                const float value = row[x] * line[x].slope + line[x].base, most = line[x].most;
-                row[x] = static_cast<Sample>(value < 0 ? 0 : value < most ? value : most);
+                const float value = row[x] * line[x].slope + line[x].base, max = line[x].max;
+                row[x] = static_cast<Sample>(value < 0 ? 0 : value < max ? value : max);
             }
         }
     }
@@ -53,7 +53,7 @@ public:
 private:
     // What noise and correction together make of a column's samples.
     struct Line {
-        float slope, base, most;
+        float slope, base, max;
     };
 
     std::vector<Line> LinesOf(const Readout &chip) const
@@ -66,7 +66,7 @@ private:
         std::vector<Line> lines;
         for (size_t x = 0; x < places.size(); x++) {
             const auto place = static_cast<size_t>(std::max(places[x], 0));
-            const Column &own = noise[place % static_cast<size_t>(chip.noisePeriod) % mostColumns];
+            const Column &own = noise[place % static_cast<size_t>(chip.noisePeriod) % maxColumns];
             const size_t entry = camera.model.factoryNoise ? place : x;
             const NoiseWord word = entry < words.size() ? words[entry] : NoiseWord::Of(1, 0);
             const auto corrected = [&](double part) {
@@ -98,7 +98,7 @@ bool NoiseCorrection::Execute(const NoiseCommand &command)
         coming.clear();
         return uploading = true;
     case NoiseCommand::add:
-        if (!uploading || coming.size() == mostColumns) return false;
+        if (!uploading || coming.size() == maxColumns) return false;
         coming.push_back(command.entry);
         return true;
     case NoiseCommand::end:
@@ -114,7 +114,7 @@ bool NoiseCorrection::Execute(const NoiseCommand &command)
 
 void WriteFactoryNoiseTable(std::span<std::byte> memory, const std::string &serial)
 {
-    constexpr double stretch = mostGain / (1 - mostOffset); // so that each column reaches the full signal
+    constexpr double stretch = maxGain / (1 - maxOffset); // so that each column reaches the full signal
     const NoiseTableHeader header = NoiseTableHeader::OfSecond();
     std::memcpy(&memory[memoryMap.secondNoiseHeader.offset], &header, sizeof header);
     const std::vector<Column> columns = ColumnsOf(serial);

@@ -58,7 +58,7 @@ public:
         if (!now.awake) return now;
         const double line = Get(lineClocks) / Clock();
         now.frameTime = Get(frameLines) * line;
-        now.exposure = std::min(Get(shutter, 3) / 16.0, MostLines()) * line;
+        now.exposure = std::min(Get(shutter, 3) / 16.0, MaxLines()) * line;
         now.upDown = registers[verticalMode] & 6;
         now.leftRight = !(registers[horizontalMode] & 6); // it is built in the other way round
         now.columns = WindowOf(0, 16, now.leftRight);
@@ -83,8 +83,8 @@ public:
         const double wanted = std::min(usualBrightness * std::sqrt(level / usualLevel), 0.98);
         const auto change = StepTowards(wanted, brightness);
         if (!change) return;
-        const double total = std::min(Get(shutter, 3) / 16.0, MostLines()) * Get(gain) * *change;
-        const double lines = std::clamp(std::round(total / 16), 2.0, MostLines());
+        const double total = std::min(Get(shutter, 3) / 16.0, MaxLines()) * Get(gain) * *change;
+        const double lines = std::clamp(std::round(total / 16), 2.0, MaxLines());
         Put(shutter, lines * 16, 3);
         Put(gain, std::clamp<double>(total / lines, 16, std::max(Get(highestGain), 16)));
     }
@@ -114,7 +114,7 @@ private:
         for (auto rest = std::lround(value); count--; rest >>= 8) registers[address + count] = uint8_t(rest);
     }
 
-    double MostLines() const { return std::max(Get(frameLines) - 4, 2); }
+    double MaxLines() const { return std::max(Get(frameLines) - 4, 2); }
 
     double Clock() const // Hz
     {

@@ -27,10 +27,10 @@ template <class Number> bool ToNumber(const std::string &text, Number &number)
     return text[0] >= '0' && text[0] <= '9' && !*end && value <= largest;
 }
 
-template <auto field, uint32_t most = UINT32_MAX>
+template <auto field, uint32_t max = UINT32_MAX>
 bool ReadNumber(const std::string &text, CameraSettings &camera)
 {
-    return ToNumber(text, camera.*field) && camera.*field <= most;
+    return ToNumber(text, camera.*field) && camera.*field <= max;
 }
 
 template <auto field> bool ReadText(const std::string &text, CameraSettings &camera)

@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t dataBytes = 1448, packetBytes = sizeof(PacketHeader) + dataBytes;
 constexpr uint32_t packetsPerCall = 44; // as many as fit into 64 KiB
-constexpr int mostCallsAtOnce = 4;
+constexpr int maxCallsAtOnce = 4;
 constexpr oslib::Clock::duration longestSpread = std::chrono::milliseconds(50); // a stop waits for it
 
 } // namespace
@@ -66,7 +66,7 @@ void Stream::Send(std::span<const uint8_t> image, const FrameInformation &frame,
             add(std::as_bytes(rest.first(std::min(rest.size(), dataBytes))));
         }
         if (number % packetsPerCall && number != last) continue;
-        next = std::max(next, oslib::Clock::now() - mostCallsAtOnce * pause) + pause;
+        next = std::max(next, oslib::Clock::now() - maxCallsAtOnce * pause) + pause;
         std::this_thread::sleep_until(next);
         socket.Send(to, streamPort, packets, packetBytes);
         packets.clear();

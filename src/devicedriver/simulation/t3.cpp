@@ -18,7 +18,7 @@ using namespace chips::t3;
 struct Ccd {
     std::string_view name;
     int line, left, top; // clocks of a line and before its first pixel; rows before the first
-    int leastGain;
+    int minGain;
     double white;       // ms of exposure that fill the pixels
     double red, blue;   // gains that make grey grey
     bool early = false; // its hot pixels come a sample early when columns are joined
@@ -115,7 +115,7 @@ public:
 private:
     void LookAtSignal(Readout &now) const
     {
-        const double part = double(Bits(analogGain, 0, 10) - ccd.leastGain) / (1023 - ccd.leastGain);
+        const double part = double(Bits(analogGain, 0, 10) - ccd.minGain) / (1023 - ccd.minGain);
         now.gain = (99 * std::exp(3.099 * part) + 1) / 100;
         now.blackLevel = Bits(clampLevel, 0, 10) / 4096.0;
         for (int i = 0; i < 3 && acting[pixelPath] & gainsOn; i++)

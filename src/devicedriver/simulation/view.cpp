@@ -13,7 +13,7 @@ namespace {
 
 constexpr double normalExposure = 0.033;  // s: white just fills the pixels
 constexpr double whiteRate = 0.8 / 0.005; // of the signal in a second, from the evenly lit surface
-constexpr int mostAveraged = 8;           // rows
+constexpr int maxAveraged = 8;            // rows
 
 // What becomes of light in the pixels and the converter.
 double SignalOf(double light, double exposure, const Readout &chip)
@@ -108,7 +108,7 @@ private:
         const int step = places.step;
         const int rows = chip.average ? chip.factorY : 1, columns = chip.average ? chip.factorX : 1;
 
-        const uint16_t *sources[mostAveraged];
+        const uint16_t *sources[maxAveraged];
         for (int j = 0; j < rows; j++) sources[j] = SceneRow(places.rows[y] + j * step, time, withBall[j]);
         const int left = places.columns.front();
         const bool unchanged = places.straight && rows == 1 && columns == 1;
@@ -173,7 +173,7 @@ private:
     Places places;
     std::array<double, 3> gains{};
     Tones tones, secondTones;
-    std::vector<uint16_t> line, withBall[mostAveraged];
+    std::vector<uint16_t> line, withBall[maxAveraged];
     double blur = 0;
     std::vector<uint16_t> blurred; // the scene with this blur
 };

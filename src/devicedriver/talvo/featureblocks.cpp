@@ -165,7 +165,7 @@ Status WriteAbility(Features &features, AbilityHeader &header, std::span<std::by
 Status HandleI2CRequest(Features &features, RegisterBlock &block)
 {
     if (!HasAll(features, {"I2COperationSelector", "I2CDataLength"}) ||
-        block.length > features.Limits<int64_t>("I2CDataLength").most)
+        block.length > features.Limits<int64_t>("I2CDataLength").max)
         return status::requestNotSupported;
     Status answer = status::ioError;
     CodeOf([&] { answer = Transfer(features, block); });

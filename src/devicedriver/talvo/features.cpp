@@ -172,8 +172,8 @@ template <class Number> Range<Number> Features::Limits(const char *name) const
 {
     const auto convert = [](const auto &range) {
         // Everybody clamps with these.
-        Require(range.least <= range.most && range.step >= 0, error::unspecified);
-        return Range<Number>{As<Number>(range.least), As<Number>(range.most), As<Number>(range.step)};
+        Require(range.min <= range.max && range.step >= 0, error::unspecified);
+        return Range<Number>{As<Number>(range.min), As<Number>(range.max), As<Number>(range.step)};
     };
     const Node node = NodeOf(name);
     return node.GetKind() == Kind::Integer ? convert(node.WholeLimits()) : convert(node.RealLimits());
@@ -251,7 +251,7 @@ bool Features::Try(const char *name, const Value &value)
     const auto *entry = std::get_if<std::string>(&value);
     if (kind == Kind::Enumeration && entry && !Offers(name, *entry)) return false;
     const auto clamped = [&]<class Number>(const Range<Number> &range) {
-        return Value(std::clamp(As<Number>(value), range.least, range.most));
+        return Value(std::clamp(As<Number>(value), range.min, range.max));
     };
     node.Write(kind == Kind::Integer ? clamped(Limits<int64_t>(name))
                : kind == Kind::Float ? clamped(Limits<double>(name))

@@ -18,7 +18,7 @@ namespace talvo {
 enum class Access : int32_t { Missing, NotNow, WriteOnly, ReadOnly, ReadWrite };
 
 template <class Number> struct Range {
-    Number least, most, step; // step 0: it has no fixed one
+    Number min, max, step; // step 0: it has no fixed one
 };
 
 // A whole number that is read with every frame: it is looked for once, and then takes one call.

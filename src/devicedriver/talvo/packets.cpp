@@ -183,7 +183,7 @@ Status GetFlashOutput(const Order &order)
 
 // ---- Pulses
 
-enum : uint8_t { inTicks = 0, inHertz = 1, least = 'd', most = 'e', step = 'f' }; // byte 2
+enum : uint8_t { inTicks = 0, inHertz = 1, min = 'd', max = 'e', step = 'f' }; // byte 2
 
 bool HasPwm(const Features &features)
 {
@@ -237,8 +237,8 @@ Status GetPwm(const Order &order)
     const auto frequencies = features.Limits("PWMFrequency");
     const auto percents = features.Limits<int64_t>("PWMDutyCycle");
     if (what == inHertz) put(features.Get<double>("PWMFrequency"), features.Get<int64_t>("PWMDutyCycle"));
-    if (what == least) put(frequencies.least, percents.least);
-    if (what == most) put(frequencies.most, percents.most);
+    if (what == min) put(frequencies.min, percents.min);
+    if (what == max) put(frequencies.max, percents.max);
     if (what == step) put(0.1, percents.step);
     return done;
 }

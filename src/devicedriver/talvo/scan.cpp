@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint64_t answerTime = 100; // ms
 // The SDK tells of everything once. What fails then is tried again with the next scans.
-constexpr int mostTries = 3;
+constexpr int maxTries = 3;
 
 bool IsOurs(const auto &vendorOf, Handle descriptor)
 {
@@ -63,7 +63,7 @@ bool Scan::Start()
             std::lock_guard scan(scanning);
             sdk = Initialize();
             if (!sdk) return;
-            producerTries = mostTries;
+            producerTries = maxTries;
         }
         static const EndOfSdk behindLoading;
         Update();
@@ -245,7 +245,7 @@ void Scan::ReadReports(const Sources &sources)
                 reports.erase(std::remove_if(reports.begin(), report, isOutdated), report);
             }
             const auto add = &sources == &systems ? &Scan::AddInterface : &Scan::AddCamera;
-            done = !report->found || !CodeOf([&] { (this->*add)(*report); }) || ++report->tries == mostTries;
+            done = !report->found || !CodeOf([&] { (this->*add)(*report); }) || ++report->tries == maxTries;
         }
         report = done ? reports.erase(report) : std::next(report);
     }

@@ -144,7 +144,7 @@ Status SetupMissedTriggerCounter(Features &features)
         features.Try("CounterResetSource", "Counter1End");
         features.Try("CounterEventSource", "ExposureTriggerMissed");
         features.Try("CounterTriggerSource", "AcquisitionStart");
-        features.Try("CounterDuration", features.Limits<int64_t>("CounterDuration").most);
+        features.Try("CounterDuration", features.Limits<int64_t>("CounterDuration").max);
         if (features.CanWrite("CounterReset")) features.Start("CounterReset");
     });
 }

@@ -37,7 +37,7 @@ void Stream::Open(std::shared_ptr<Features> opened)
               .left = features->GaugeOf("UsableOffsetX"),
               .top = features->GaugeOf("UsableOffsetY"),
               .blocks = features->GaugeOf("TransferQueueCurrentBlockCount"),
-              .mostBlocks = features->GaugeOf("TransferQueueMaxBlockCount")};
+              .maxBlocks = features->GaugeOf("TransferQueueMaxBlockCount")};
     ChangeOrUndo([this] { OpenDataStream(); }, [this] { Close(); });
     features->PauseBy([this] { return std::make_shared<Pause>(*this); });
 }
@@ -162,14 +162,14 @@ Status Stream::Begin(bool)
 
 bool Stream::HasRoomForFrames()
 {
-    const auto least = Get<uint64_t>(api.DataStream_GetNumBuffersAnnouncedMinRequired, stream.get());
+    const auto min = Get<uint64_t>(api.DataStream_GetNumBuffersAnnouncedMinRequired, stream.get());
     const auto payload = static_cast<uint64_t>(features->Find<int64_t>("PayloadSize").value_or(0));
     std::unique_lock lock(feeding);
     hungry = true;
     lock.unlock();
     if (!Feed() && !IsAnyQueued()) return false; // a stream may take fewer than there are
     lock.lock();
-    return buffers.size() >= std::max<uint64_t>(least, 1) &&
+    return buffers.size() >= std::max<uint64_t>(min, 1) &&
            buffers.begin()->second.slot->image.size() >= payload;
 }
 
@@ -316,7 +316,7 @@ ImageInformation Stream::Describe(Handle buffer) const
         information.formatCode = static_cast<uint16_t>((chunks ? gauges.chunkTop : gauges.top).Read());
     });
     information.buffersUsed = static_cast<uint32_t>(gauges.blocks.Read());
-    information.buffers = static_cast<uint32_t>(gauges.mostBlocks.Read());
+    information.buffers = static_cast<uint32_t>(gauges.maxBlocks.Read());
 
     // The system time of a frame is that of its arrival, whatever the camera's clock does.
     const uint64_t now = oslib::FileTime(system_clock::now());

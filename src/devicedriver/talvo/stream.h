@@ -31,7 +31,7 @@ private:
         bool queued = false;
     };
     struct Gauges { // what a camera doesn't tell of a frame is 0: the frame is good all the same
-        Gauge chunkTime, chunkLeft, chunkTop, left, top, blocks, mostBlocks;
+        Gauge chunkTime, chunkLeft, chunkTop, left, top, blocks, maxBlocks;
     };
     struct Losses {
         int64_t dropped = 0;

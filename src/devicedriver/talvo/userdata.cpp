@@ -48,9 +48,9 @@ void Transfer(Features &features, std::span<std::byte> rest, bool write)
 
 size_t Capacity(const Features &features)
 {
-    const int64_t most = features.Limits<int64_t>("FileSize").most;
-    Require(most >= 0 && most <= largestFile, error::unspecified);
-    return static_cast<size_t>(most);
+    const int64_t max = features.Limits<int64_t>("FileSize").max;
+    Require(max >= 0 && max <= largestFile, error::unspecified);
+    return static_cast<size_t>(max);
 }
 
 std::vector<std::byte> ReadFile(Features &features)

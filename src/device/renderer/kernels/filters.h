@@ -24,15 +24,15 @@ template <class Lane, int Bytes> using Vector __attribute__((vector_size(Bytes))
 
 template <class Value> INLINE Value Limit(Value value, int low, int high)
 {
-    Value least{}, most{};
+    Value min{}, max{};
     if constexpr (sizeof(Value) > sizeof(int)) {
         using Lane = std::remove_reference_t<decltype(value[0])>;
-        least += static_cast<Lane>(low), most += static_cast<Lane>(high);
+        min += static_cast<Lane>(low), max += static_cast<Lane>(high);
     } else {
-        least = static_cast<Value>(low), most = static_cast<Value>(high);
+        min = static_cast<Value>(low), max = static_cast<Value>(high);
     }
-    value = value < least ? least : value;
-    return value > most ? most : value;
+    value = value < min ? min : value;
+    return value > max ? max : value;
 }
 
 // Lines are read in pairs of samples: registers then load without gaps, and a lane has room for the sums.

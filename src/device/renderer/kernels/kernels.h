@@ -97,7 +97,7 @@ struct EdgeJob {
 // A pixel stands out when it lies above or below the means of all four pairs of its neighbours, and twice
 // each distance, squared, exceeds sample * slope + offset.
 struct OutlierJob {
-    static constexpr uint32_t mostSlope = 1 << 18, mostOffset = 1 << 27; // the sum stays below 2^31
+    static constexpr uint32_t maxSlope = 1 << 18, maxOffset = 1 << 27; // the sum stays below 2^31
     int width;
     bool wide, bayer; // wide: up to 12 bits in 16
     uint32_t slope, offset;

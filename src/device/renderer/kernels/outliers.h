@@ -5,14 +5,14 @@
 namespace renderer {
 namespace {
 
-template <class Value> INLINE Value Least(Value a, Value b) { return a < b ? a : b; }
-template <class Value> INLINE Value Most(Value a, Value b) { return a > b ? a : b; }
+template <class Value> INLINE Value Min(Value a, Value b) { return a < b ? a : b; }
+template <class Value> INLINE Value Max(Value a, Value b) { return a > b ? a : b; }
 
 // How far a value lies above or below all of four others; 0 if it lies among them.
 template <class Value> INLINE Value Beyond(Value own, Value a, Value b, Value c, Value d)
 {
-    const Value least = Least(Least(a, b), Least(c, d)), most = Most(Most(a, b), Most(c, d));
-    return static_cast<Value>(Most(own, least) - Least(own, most));
+    const Value min = Min(Min(a, b), Min(c, d)), max = Max(Max(a, b), Max(c, d));
+    return static_cast<Value>(Max(own, min) - Min(own, max));
 }
 
 // Searches line y, the middle one of the five. Rounded means of neighbours need no wider lanes than the
@@ -37,7 +37,7 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int 
 
     int count = 0;
     for (int start = far, end = job.width - far; start < end; start += chunk) {
-        const int n = Least(end - start, chunk);
+        const int n = Min(end - start, chunk);
         const auto line = [&](int down) { return reinterpret_cast<const Sample *>(lines[2 + down]) + start; };
         const Sample *const own = line(0);
         const Sample *const above = line(-1), *const farAbove = line(-far);
@@ -55,8 +55,8 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int 
         Lane rough[chunk], greatest = 0, darkest = static_cast<Lane>(own[0]);
         for (int i = 0; i < n; i++) {
             rough[i] = distance(i, static_cast<Lane>(own[i]), mean);
-            greatest = Most(greatest, rough[i]);
-            darkest = Least(darkest, static_cast<Lane>(own[i]));
+            greatest = Max(greatest, rough[i]);
+            darkest = Min(darkest, static_cast<Lane>(own[i]));
         }
         // This rules out most chunks, without any 32-bit lanes.
         if (margin(darkest, atMost(greatest)) >= 0) continue;

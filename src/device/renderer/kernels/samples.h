@@ -32,7 +32,7 @@ template <class Element, class Sum, class Product, bool Whole>
 void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, int first, int bits)
 {
     using Unaligned __attribute__((aligned(1), may_alias)) = Element;
-    constexpr int chunk = 1024, mostDistance = 4;
+    constexpr int chunk = 1024, maxDistance = 4;
     const int distance = job.distance, end = job.end;
     const auto max = static_cast<Sum>(Whole ? Element(~0) : (1 << bits) - 1),
                weight = static_cast<Sum>(job.strength + 9);
@@ -46,7 +46,7 @@ void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, 
                                *const below = from(2) - distance;
         Unaligned *const target = reinterpret_cast<Unaligned *>(out) + start;
         // The sums of three lines in each column, beginning one pixel to the left.
-        Sum three[chunk + 2 * mostDistance];
+        Sum three[chunk + 2 * maxDistance];
 #pragma omp simd
         for (int i = 0; i < n + 2 * distance; i++)
             three[i] = static_cast<Sum>(sample(above[i]) + sample(own[i]) + sample(below[i]));

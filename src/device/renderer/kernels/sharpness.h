@@ -6,7 +6,7 @@
 namespace renderer {
 namespace {
 
-constexpr int mostPositions = 2048; // the squared gradients of so many positions add up to 31 bits
+constexpr int maxPositions = 2048; // the squared gradients of so many positions add up to 31 bits
 constexpr int windowLines = 4;
 
 #if VX_REGISTER >= 32
@@ -112,9 +112,9 @@ void Slide(const int16_t *const *window, int end, int step, SharpnessSums &sums)
                 first += gx * gx;
                 second += gy * gy;
             } else {
-                constexpr int16_t leastEdge = 30;
+                constexpr int16_t minEdge = 30;
                 const int16_t edge = narrow((gx < 0 ? -gx : gx) + (gy < 0 ? -gy : gy));
-                const int16_t counts = edge >= leastEdge;
+                const int16_t counts = edge >= minEdge;
                 first += edge * counts;
                 second += counts;
             }
@@ -137,8 +137,8 @@ SharpnessSums SumWindows(const SharpnessJob &job, int top, int bottom)
 {
     const auto toLuma = LumaLoopOf(job);
     const auto slide = job.step == 1 ? SlideOf<true>(job.measure) : SlideOf<false>(job.measure);
-    const int reach = ReachOf(job.measure), chunk = mostPositions / job.step * job.step;
-    alignas(64) int16_t luma[windowLines][mostPositions + 32];
+    const int reach = ReachOf(job.measure), chunk = maxPositions / job.step * job.step;
+    alignas(64) int16_t luma[windowLines][maxPositions + 32];
     SharpnessSums sums;
     for (int x = 0; x < job.columns; x += chunk) {
         const int n = job.columns - x < chunk ? job.columns - x : chunk;

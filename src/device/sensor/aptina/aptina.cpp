@@ -29,7 +29,7 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
 {
     return {
         .type = formats::SensorNamed("Aptina1590"),
-        .areas = {.least = {320, 240}, .positionStep = {8, 2}, .sizeStep = {widthStep, 2}},
+        .areas = {.min = {320, 240}, .positionStep = {8, 2}, .sizeStep = {widthStep, 2}},
         .globalShutter = false,
         .frames = {.extraColumns = extraColumns, .timeoutFactor = 10},
         .ownPower = true,
@@ -48,7 +48,7 @@ constexpr Model onLvds = RowOf(lvdsColors, 8, 2), onMipi = RowOf(mipiColors, 4, 
 
 constexpr uint8_t chipSupply = 1, allSupplies = 7;
 constexpr AddressRange uncached[] = {{at::identity},
-                                     {at::leastLine, at::leastBlank},
+                                     {at::minLine, at::minBlank},
                                      {at::green1Gain, at::allGains},
                                      {at::temperature, at::thermometer}};
 
@@ -150,7 +150,7 @@ void AptinaSensor::StopStream()
 void AptinaSensor::StartStream()
 {
     chip->Write(at::shutter, 1);
-    chip->Write(at::frameLength, static_cast<uint32_t>(share.area.Height() + limits->leastBlank));
+    chip->Write(at::frameLength, static_cast<uint32_t>(share.area.Height() + limits->minBlank));
     chip->SetBits(at::control, streams, true);
     oslib::Sleep(50);
     if (!mipi) link.PowerUp();

@@ -100,8 +100,8 @@ void AptinaSensor::DescribeSignal(RegisterBatch &batch) const
 {
     const Gain master = Gain::Of(GainWord(state.gains.master));
     const auto putColor = [&](uint16_t address, int gain) {
-        constexpr long mostCode = 511;
-        const auto code = static_cast<int>(std::min(std::lround(master.code * ColorFactor(gain)), mostCode));
+        constexpr long maxCode = 511;
+        const auto code = static_cast<int>(std::min(std::lround(master.code * ColorFactor(gain)), maxCode));
         batch.Put(address, Gain{master.coarse, master.fine, code}.Word());
     };
     batch.Put(at::allGains, master.Word());

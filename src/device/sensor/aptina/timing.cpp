@@ -9,7 +9,7 @@ using namespace aptina;
 
 namespace {
 
-constexpr int mostLines = 65534;
+constexpr int maxLines = 65534;
 
 } // namespace
 
@@ -62,7 +62,7 @@ uint32_t AptinaSensor::Converters(uint32_t colorMode, uint32_t mask) const
 void AptinaSensor::ReadLimits()
 {
     const auto read = [this](uint16_t address) { return static_cast<int>(chip->Read(address)); };
-    limits = TimingLimits{read(at::leastLine), read(at::besideLine), read(at::leastBlank) + 1};
+    limits = TimingLimits{read(at::minLine), read(at::besideLine), read(at::minBlank) + 1};
 }
 
 // The length of a line, in pixel clocks.
@@ -72,27 +72,27 @@ int AptinaSensor::LineLength() const
     if (mipi && clock.bits == 10) return 9212;
     const TimingLimits reported = limits.value_or(TimingLimits());
     const int factor = share.Factors().width;
-    int length = std::max(reported.besideLine + share.area.Width() / factor, reported.leastLine);
+    int length = std::max(reported.besideLine + share.area.Width() / factor, reported.minLine);
     if (factor == 1) length += state.lineMargin;
     length = std::max(length, factor > 1 && clock.lanes == 8 && clock.bits == 10 ? 4000 : 4760);
     if (mipi) length = std::max(length, share.area.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);
-    return std::min(length, mostLines - 1);
+    return std::min(length, maxLines - 1);
 }
 
 // The timing without long exposure.
 LineTiming AptinaSensor::Timing() const
 {
     const double line = LineLength() / (1000.0 * state.clock.mhz);
-    const int height = share.area.Height(), least = limits.value_or(TimingLimits()).leastBlank;
+    const int height = share.area.Height(), min = limits.value_or(TimingLimits()).minBlank;
     const int inOneSecond = static_cast<int>(std::lround(1000 / line));
     const bool reduced = share.binning.bits || share.subsampling.bits;
     const int unexposed = reduced ? share.Factors().height + 1 : 1;
     return {.line = line,
             .height = height,
-            .leastBlank = least,
-            .mostBlank = std::max(std::min(inOneSecond, mostLines) - height, least),
-            .leastShutter = state.triggered && reduced && state.clock.lanes == 8 ? 5 : 1,
-            .mostShutter = height + state.blank - unexposed,
+            .minBlank = min,
+            .maxBlank = std::max(std::min(inOneSecond, maxLines) - height, min),
+            .minShutter = state.triggered && reduced && state.clock.lanes == 8 ? 5 : 1,
+            .maxShutter = height + state.blank - unexposed,
             .blankRounding = LineTiming::nearest,
             .shutterRounding = LineTiming::nearest};
 }
@@ -109,7 +109,7 @@ Range AptinaSensor::FrameTimes() const
 {
     if (Is(Prop::LongExposure)) return {LongFrameTime(), LongFrameTime(), 0};
     Range times = Timing().FrameTimes();
-    times.max = std::max(std::min(mostLines * times.step, 1.0), times.min);
+    times.max = std::max(std::min(maxLines * times.step, 1.0), times.min);
     return times;
 }
 
@@ -124,8 +124,8 @@ std::optional<Range> AptinaSensor::LongExposures() const
 {
     if (!longExposures) return {};
     const double line = LineLength(), perMs = 1000.0 * state.clock.mhz;
-    const double least = line * (line + 2);
-    return Range{least / perMs, std::max(65535.0 * 65532, least) / perMs, 2 * line / perMs};
+    const double min = line * (line + 2);
+    return Range{min / perMs, std::max(65535.0 * 65532, min) / perMs, 2 * line / perMs};
 }
 
 void AptinaSensor::Accompany(Prop prop)
@@ -150,7 +150,7 @@ void AptinaSensor::Settle()
     // With an area of another size, boards with extended logic keep the frame rate, all others the blanking.
     LineTiming timing = Timing();
     const bool keepsBlank = !extended && before != Size() && before != size;
-    state.blank = keepsBlank ? std::clamp(state.blank, timing.leastBlank, timing.mostBlank)
+    state.blank = keepsBlank ? std::clamp(state.blank, timing.minBlank, timing.maxBlank)
                              : timing.BlankFor(state.frameRate);
     timing = Timing();
     state.line = LineLength();
@@ -165,7 +165,7 @@ void AptinaSensor::SettleLongExposure()
     const double requested =
         state.exposure > 0 ? std::clamp(state.exposure, range.min, range.max) : range.max;
     const double perMs = 1000.0 * state.clock.mhz;
-    state.blank = limits->leastBlank;
+    state.blank = limits->minBlank;
     state.line = static_cast<int>(std::sqrt(requested * perMs));
     state.shutter = state.line + 2;
     state.exposure = double(state.line) * state.shutter / perMs;
@@ -176,7 +176,7 @@ void AptinaSensor::DescribeTiming(RegisterBatch &batch) const
 {
     // The chip is set to its longest frame, which the next trigger cuts short.
     const bool waits = extended && state.triggered && !Is(Prop::LongExposure);
-    batch.Put(at::frameLength, share.area.Height() + (waits ? Timing().mostBlank : state.blank));
+    batch.Put(at::frameLength, share.area.Height() + (waits ? Timing().maxBlank : state.blank));
     batch.Put(at::lineLength, state.line);
     batch.Put(at::shutter, state.shutter);
     if (!extended) return;
@@ -211,7 +211,7 @@ Flash AptinaSensor::GlobalFlash() const
 std::optional<FlashRanges> AptinaSensor::OwnFlashRanges() const
 {
     if (!mipi) return {};
-    return FlashRanges{.least = {.delay = 40}, .most = {.delay = 335'000}};
+    return FlashRanges{.min = {.delay = 40}, .max = {.delay = 335'000}};
 }
 
 void AptinaSensor::OnFlash()

@@ -86,7 +86,7 @@ void Ad9895::Flush()
 {
     for (int first = 0; due.any(); first++) {
         int end = first; // the halves of a pair stay in one packet
-        while (end < records::registerCount && due[end] && end + SizeAt(end) <= first + records::mostInPacket)
+        while (end < records::registerCount && due[end] && end + SizeAt(end) <= first + records::maxInPacket)
             end += SizeAt(end);
         if (end > first) SendRegisters(first, end - first);
     }

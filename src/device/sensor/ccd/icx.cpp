@@ -11,7 +11,7 @@ namespace {
 using namespace icx;
 using devicedriver::ad9895::GainRecord, devicedriver::ad9895::TimingRecord;
 
-constexpr uint32_t leastClock = 5, standardClock = 20, mostClock = 30;
+constexpr uint32_t minClock = 5, standardClock = 20, maxClock = 30;
 constexpr int largestGainCode = 1023;
 constexpr uint8_t boostCode = 31;
 
@@ -21,7 +21,7 @@ uint8_t ColorCode(int gain) { return static_cast<uint8_t>(std::min(ColorSteps(ga
 
 int ReadOffset(const IcxModel &row, bool color)
 {
-    if (row.offsets.least == row.offsets.most) return 0;
+    if (row.offsets.min == row.offsets.max) return 0;
     long offset = 0;
     CodeOf([&] {
         const std::string name = std::string("vexo_sony_icx_") + row.common.type.number + ".ini";
@@ -31,7 +31,7 @@ int ReadOffset(const IcxModel &row, bool color)
         offset = std::strtol(text.value_or("").c_str(), nullptr, 0);
     });
     if (color) offset &= ~1; // keeps the pattern of the colours
-    return static_cast<int>(std::clamp<long>(offset, row.offsets.least, row.offsets.most));
+    return static_cast<int>(std::clamp<long>(offset, row.offsets.min, row.offsets.max));
 }
 
 struct IcxState {
@@ -68,7 +68,7 @@ public:
     AoiLimits Limits() const override
     {
         AoiLimits limits = Sensor::Limits();
-        limits.least.width = std::max(limits.least.width * BoardFactor(), LeastBinnedWidth());
+        limits.min.width = std::max(limits.min.width * BoardFactor(), MinBinnedWidth());
         if (!IsColor()) limits.positionStep = {1, 1}, limits.sizeStep.height = 1;
         return limits;
     }
@@ -76,9 +76,9 @@ public:
     // Binning or subsampling that would make the area too small is refused: the area isn't enlarged for them.
     Rect Align(const Rect &area) const override
     {
-        Require(state.area.Height() >= model.areas.least.height &&
+        Require(state.area.Height() >= model.areas.min.height &&
                     state.area.Width() >=
-                        RoundDown(LeastBinnedWidth() / BoardFactor(), model.areas.sizeStep.width),
+                        RoundDown(MinBinnedWidth() / BoardFactor(), model.areas.sizeStep.width),
                 error::invalidImageSize);
         return IsColor() ? Sensor::Align(area) : area;
     }
@@ -101,9 +101,9 @@ public:
     // If a camera may open without a calibration, it keeps the clock for which the chip's program is made.
     Clocks PixelClocks() const override
     {
-        const uint32_t least = std::clamp(calibration.FirstClock(), leastClock, mostClock);
-        const uint32_t standard = std::max(least, standardClock);
-        return mayLackCalibration ? Clocks{standard, standard, standard} : Clocks{least, mostClock, standard};
+        const uint32_t min = std::clamp(calibration.FirstClock(), minClock, maxClock);
+        const uint32_t standard = std::max(min, standardClock);
+        return mayLackCalibration ? Clocks{standard, standard, standard} : Clocks{min, maxClock, standard};
     }
     double DefaultFrameRate() const override { return row.frameRate; }
 
@@ -111,7 +111,7 @@ public:
     {
         const auto seconds = [this](int clocks) { return Milliseconds(clocks) / 1000; };
         const Frame fastest = FrameWith(0);
-        return {seconds(fastest.Clocks()), seconds(FrameWith(fastest.MostExtraLines()).Clocks()),
+        return {seconds(fastest.Clocks()), seconds(FrameWith(fastest.MaxExtraLines()).Clocks()),
                 seconds(fastest.Line())};
     }
 
@@ -163,7 +163,7 @@ private:
     // ---- Arithmetic
 
     int BoardFactor() const { return FactorsOf(state.binning, state.subsampling).width; }
-    int LeastBinnedWidth() const { return share.binning.FactorY() == 4 ? row.leastWidthBinned : 0; }
+    int MinBinnedWidth() const { return share.binning.FactorY() == 4 ? row.minWidthBinned : 0; }
     bool IsRetimed() const { return row.retimes && calibration.IsRetimed(); }
     double Milliseconds(int64_t clocks) const
     {
@@ -187,16 +187,16 @@ private:
 
     int GainCode(int gain) const
     {
-        const int least = IsColor() ? row.leastGainCode.color : row.leastGainCode.mono;
-        return least + (largestGainCode - least) * gain / 100;
+        const int min = IsColor() ? row.minGainCode.color : row.minGainCode.mono;
+        return min + (largestGainCode - min) * gain / 100;
     }
 
     void ChooseFrameRate(double fps) override
     {
         constexpr double slack = 1e-6; // so that a frame rate that was read can be set again
-        const auto [least, most, step] = FrameTimes();
-        state.extraLines = row.timing.leastExtraLines +
-                           static_cast<int>((std::clamp(1 / fps, least, most) - least) / step + slack);
+        const auto [min, max, step] = FrameTimes();
+        state.extraLines =
+            row.timing.minExtraLines + static_cast<int>((std::clamp(1 / fps, min, max) - min) / step + slack);
     }
 
     void Settle() override

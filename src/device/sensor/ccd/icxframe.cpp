@@ -4,7 +4,7 @@
 namespace sensor::icx {
 namespace {
 
-constexpr int mostLines = 4094, longestLine = 4094, never = 4095;
+constexpr int maxLines = 4094, longestLine = 4094, never = 4095;
 constexpr int lastFirstLine = 63;
 constexpr int slowRows = 5;      // rows right above the area, which are read instead of swept
 constexpr int shortestRun = 150; // µs that a Run takes at least, beside one line
@@ -18,11 +18,11 @@ Frame::Frame(const Timing &timing, const Window &window, int mhz, int wanted)
 {
     PlacePulses();
     CountLines();
-    extraLines = std::clamp(wanted, timing.leastExtraLines, MostExtraLines());
+    extraLines = std::clamp(wanted, timing.minExtraLines, MaxExtraLines());
 }
 
 bool Frame::IsPossible() const { return origin >= 0 && firstLine <= lastFirstLine; }
-int Frame::MostExtraLines() const { return mostLines - lines; }
+int Frame::MaxExtraLines() const { return maxLines - lines; }
 
 int Frame::Scaled(int clocks) const
 {
@@ -102,9 +102,8 @@ void Frame::CountLines()
 
 int64_t Frame::LongestTriggeredExposure() const
 {
-    constexpr int64_t mostFrames = 4095;
-    return mostFrames * line * (lines + (timing.sweepLines - 1) * above + extraLines - 4) +
-           ShortestExposure();
+    constexpr int64_t maxFrames = 4095;
+    return maxFrames * line * (lines + (timing.sweepLines - 1) * above + extraLines - 4) + ShortestExposure();
 }
 
 Shutter Frame::ShutterFor(int64_t exposure, bool triggered) const
@@ -131,9 +130,9 @@ Frame::Run Frame::RunFor(int exposure) const
 {
     Run run{.stopLine = AboveBegin() + 1};
     int length = AboveBegin() * line + longLine;
-    const int least = std::max(length, shortestRun * mhz + line);
-    while (length < least) length += LengthOf(run.stopLine++);
-    if (run.stopLine <= AreaBegin() && (length -= longLine / 2) < least) run.stopLine++, length += longLine;
+    const int min = std::max(length, shortestRun * mhz + line);
+    while (length < min) length += LengthOf(run.stopLine++);
+    if (run.stopLine <= AreaBegin() && (length -= longLine / 2) < min) run.stopLine++, length += longLine;
 
     int exposed = length - line + gate.begin - shutter.end;
     if (exposed < exposure) return LongRunFor(exposure);
@@ -176,7 +175,7 @@ devicedriver::ad9895::TimingRecord Frame::Record(const Shutter &of) const
     return {.firstPulses = run.pulses,
             .stopLine = run.stopLine,
             .shortPulses = shortRun.pulses,
-            .leastLines = lines,
+            .minLines = lines,
             .pulses = of.pulses,
             .lines = all,
             .firstLine = firstLine,

@@ -32,7 +32,7 @@ public:
     int Line() const { return line; } // clocks
     int Clocks() const { return (lines + extraLines) * line + above * (longLine - line); }
     int ExtraLines() const { return extraLines; }
-    int MostExtraLines() const;
+    int MaxExtraLines() const;
 
     // In clocks.
     int ShortestExposure() const { return line + gate.begin - shutter.end; }

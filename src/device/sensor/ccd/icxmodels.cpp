@@ -5,10 +5,10 @@ namespace sensor::icx {
 namespace {
 
 constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint32_t boardSubsampling = 0,
-                       Size least = {16, 120})
+                       Size min = {16, 120})
 {
     return {.type = formats::SensorNamed(name),
-            .areas = {.least = least, .positionStep = {2, 2}},
+            .areas = {.min = min, .positionStep = {2, 2}},
             .colors = &colors,
             .automaticBlackLevel = true,
             .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK,
@@ -68,7 +68,7 @@ constexpr IcxModel models[] = {
          .gateLine = {{{1, 1, 72, 1, 404, 0}, {}, {}, {}}},
          .shutter = {1, 6, 12, 1, 23, 0}, .gate = {1, 1, 475, 1, 31, 0},
          .sweepLines = 1, .gateMasks = {0, 0x8, 0, 0}, .skipsMore = {0, 1, 0, 0}},
-     .frameRate = 30, .leastGainCode = {530, 402},
+     .frameRate = 30, .minGainCode = {530, 402},
      .subsampling = 0x1, .subsamplingKind = keepsColors, .longestExposure = 1'800'000},
 
     {.common = Common("ICX204", colors204), .program = programs::icx204,
@@ -80,7 +80,7 @@ constexpr IcxModel models[] = {
          .gateLine = {{{1, 8, 20, 1, 643, 0}, {}, {}, {}}},
          .shutter = {1, 1, 80, 1, 40, 0}, .gate = {1, 40, 20, 1, 51, 0},
          .scaledFrom = 20, .gateInNextLine = true, .binsEarly = {0, 1, 1, 1}},
-     .frameRate = 15, .leastGainCode = {520, 440}, .formats = formats204,
+     .frameRate = 15, .minGainCode = {520, 440}, .formats = formats204,
      .subsamplingKind = keepsColors, .offsets = {-2, 0}, .factoryColumn = 8, .retimes = false,
      .pairsLieHigher = true},
 
@@ -92,10 +92,10 @@ constexpr IcxModel models[] = {
          .sweep =    {{{1, 0, 32, 3, 32, 3}, {0, 1, 32, 3, 32, 2}, {0, 1, 32, 3, 32, 2}, {1, 2, 32, 3, 32, 1}}},
          .gateLine = {{{1, 1, 192, 1, 536, 0}, {}, {}, {}}},
          .shutter = {1, 1, 192, 1, 64, 0}, .gate = {1, 1, 911, 1, 90, 0},
-         .leastExtraLines = 166, .gateMasks = {0, 0, 0, 0x8}, .binsEarly = {0, 1, 0, 0}},
-     .frameRate = 10, .leastGainCode = {480, 374}, .formats = formats205,
+         .minExtraLines = 166, .gateMasks = {0, 0, 0, 0x8}, .binsEarly = {0, 1, 0, 0}},
+     .frameRate = 10, .minGainCode = {480, 374}, .formats = formats205,
      .subsampling = 0x4, .subsamplingKind = keepsColors, .offsets = {-48, 48}, .factoryColumn = 56,
-     .leastWidthBinned = 640},
+     .minWidthBinned = 640},
 
     {.common = Common("ICX274", colors274, 0xA, {320, 240}), .program = programs::icx274,
      .timing = {
@@ -106,7 +106,7 @@ constexpr IcxModel models[] = {
          .gateLine = {{{1, 4, 18, 1, 132, 0}, {}, {1, 8, 18, 1, 2000, 0}, {}}},
          .shutter = {1, 7, 18, 1, 60, 0}, .gate = {1, 1, 1100, 1, 150, 0},
          .reducesFast = true, .gateMasks = {0xFC0, 0xFC8, 0, 0xFDE}, .skipsMore = {0, 1, 0, 4}},
-     .frameRate = 5, .leastGainCode = {480, 372}, .formats = formats274,
+     .frameRate = 5, .minGainCode = {480, 372}, .formats = formats274,
      .subsampling = 0x5, .subsamplingKind = keepsColors, .longestExposure = 5000, .offsets = {-2, 0},
      .factoryColumn = 26, .retimes = false, .pairsLieHigher = true},
 
@@ -118,7 +118,7 @@ constexpr IcxModel models[] = {
          .sweep =    {{{1, 0, 12, 3, 12, 9}, {0, 1, 12, 3, 12, 8}, {1, 2, 12, 3, 12, 7}, {}}},
          .gateLine = {},
          .shutter = {1, 5, 12, 1, 17, 0}, .gate = {1, 1, 585, 1, 74, 0}},
-     .frameRate = 30, .leastGainCode = {405, 270}, .formats = formats414,
+     .frameRate = 30, .minGainCode = {405, 270}, .formats = formats414,
      .offsets = {-4, 8}, .repeatsGain = true, .pairsLieHigher = true},
 
     {.common = Common("ICX415", colors415), .program = programs::icx415,
@@ -130,7 +130,7 @@ constexpr IcxModel models[] = {
          .gateLine = {},
          .shutter = {1, 5, 16, 1, 23, 0}, .gate = {1, 1, 42, 1, 74, 0},
          .binsEarly = {0, 1, 1, 1}},
-     .frameRate = 25, .leastGainCode = {480, 366}, .formats = formats415},
+     .frameRate = 25, .minGainCode = {480, 366}, .formats = formats415},
 
     {.common = Common("ICX424", colors424), .program = programs::icx414,
      .timing = {
@@ -140,7 +140,7 @@ constexpr IcxModel models[] = {
          .sweep =    {{{1, 0, 20, 3, 20, 9}, {0, 1, 20, 3, 20, 8}, {1, 2, 20, 3, 20, 7}, {1}}},
          .gateLine = {},
          .shutter = {1, 5, 12, 1, 17, 0}, .gate = {1, 1, 585, 1, 74, 0}},
-     .frameRate = 30, .leastGainCode = {405, 305}, .formats = formats414,
+     .frameRate = 30, .minGainCode = {405, 305}, .formats = formats414,
      .repeatsGain = true, .pairsLieHigher = true},
 };
 // clang-format on

@@ -28,7 +28,7 @@ struct Timing {
     Phases transfer, sweep, gateLine; // to read rows, to drop them, and in the line with the gate
     Pulse shutter, gate;              // `begin` of the shutter says where its pulse ends
 
-    int leastExtraLines = 0;
+    int minExtraLines = 0;
     int sweepLines = 2; // a line of the sweep above the area is as long as so many others
     int scaledFrom = 0; // MHz for which the pulses count; at others they keep their times. 0: their clocks
     bool gateInNextLine = false; // the gate opens a line later, unless its pulse goes past the end of a line
@@ -47,15 +47,15 @@ struct IcxModel {
     double frameRate;
     struct {
         int color, mono;
-    } leastGainCode;
+    } minGainCode;
     std::span<const ImageFormat> formats = {};
     uint32_t subsampling = 0, subsamplingKind = 0;
     double longestExposure = 600'000; // ms
     struct {
-        int least = 0, most = 0;
+        int min = 0, max = 0;
     } offsets = {};           // columns by which a file of the user may move the picture (ReadOffset)
     int factoryColumn = 0;    // column of the picture from which the factory's list of hot pixels counts
-    int leastWidthBinned = 0; // when four rows become one
+    int minWidthBinned = 0;   // when four rows become one
     bool retimes = true;      // a newer calibration changes the timing, and the picture comes a column later
     bool repeatsGain = false; // the master gain is also written to its register
     // Where two rows become one, pixels lie a line higher than the area says.

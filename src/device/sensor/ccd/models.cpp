@@ -117,11 +117,11 @@ constexpr uint8_t formats204[] = {11, 12, 13, 14, 15, 16, 17, 18, 19, 24, 27, 29
                   formats692[] = {9};
 // clang-format on
 
-constexpr Model Common(std::string_view name, Size least, double exposure, const ColorMatrices &colors,
+constexpr Model Common(std::string_view name, Size min, double exposure, const ColorMatrices &colors,
                        int8_t binningShift = 0)
 {
     return {.type = formats::SensorNamed(name),
-            .areas = {.least = least},
+            .areas = {.min = min},
             .start = {.firstClock = 10},
             .colors = &colors,
             .automaticBlackLevel = true,

@@ -45,7 +45,7 @@ struct Row {
     } highestClocks;        // MHz; fastNetwork is board 0x80
     double frameRate;       // by default
     double longestExposure; // ms, with long exposure
-    uint32_t leastGain;     // the register's value for the gain 0
+    uint32_t minGain;       // the register's value for the gain 0
     std::span<const uint8_t> formats;
     bool hasVoltage = false;   // the library sets the voltage of the substrate
     uint32_t highestClock = 0; // on this camera

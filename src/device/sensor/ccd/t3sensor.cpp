@@ -30,18 +30,18 @@ constexpr uint32_t settleMs = 11;   // for the front end, and for the timing cor
 
 // Fields of a calibration that the library applies itself. The register map passes over them, as they are
 // read-only.
-constexpr uint32_t leastGainField = RegisterMap::Field(analogGain, 9, 0) | RegisterMap::readOnly,
+constexpr uint32_t minGainField = RegisterMap::Field(analogGain, 9, 0) | RegisterMap::readOnly,
                    voltageField = uint32_t{sleepStatus} | RegisterMap::readOnly;
 
 // The amplifier's factor is about exp(gainSlope * p), with its register at p percent of its range.
 constexpr double gainSlope = 0.03099;
-constexpr uint32_t mostRawGain = 1023, plainColorGain = 1024;
+constexpr uint32_t maxRawGain = 1023, plainColorGain = 1024;
 
 // The value of the gain register for a factor.
 uint32_t RawGain(const Row &row, double factor, double percentsPerPower)
 {
     const double percents = std::log(factor) * percentsPerPower;
-    return row.leastGain + static_cast<uint32_t>(percents / 100 * (mostRawGain - row.leastGain) + 0.5);
+    return row.minGain + static_cast<uint32_t>(percents / 100 * (maxRawGain - row.minGain) + 0.5);
 }
 uint32_t TwelveTimes(const Row &row) { return RawGain(row, 12.062726176115802, 32.341526520051744); }
 
@@ -78,7 +78,7 @@ T3Sensor::T3Sensor(std::unique_ptr<const t3::Row> own, uint16_t id, Board &board
 
 Reductions T3Sensor::SupportedReductions() const
 {
-    return {model.areas.least == model.size ? 0 : byTwo | byThree | byFour, losesColors, 0, keepsColors};
+    return {model.areas.min == model.size ? 0 : byTwo | byThree | byFour, losesColors, 0, keepsColors};
 }
 
 Rect T3Sensor::Align(const Rect &area) const
@@ -116,7 +116,7 @@ int T3Sensor::ExtraLinesFor(double seconds) const
     return static_cast<int>(std::max<int64_t>(length - frame.Shortest(), 0) / frame.Line());
 }
 
-int T3Sensor::MostExtraLines() const
+int T3Sensor::MaxExtraLines() const
 {
     const Frame frame = CurrentFrame();
     const auto length = static_cast<int64_t>(longestFrame * state.clockMHz * 1e6);
@@ -127,8 +127,8 @@ Range T3Sensor::FrameTimes() const
 {
     const Frame frame = CurrentFrame();
     if (frame.longExposure) return {1 / state.frameRate, 1 / state.frameRate, 0};
-    const double least = Milliseconds(frame.Shortest()) / 1e3, step = Milliseconds(frame.Line()) / 1e3;
-    return {least, least + MostExtraLines() * step, step};
+    const double min = Milliseconds(frame.Shortest()) / 1e3, step = Milliseconds(frame.Line()) / 1e3;
+    return {min, min + MaxExtraLines() * step, step};
 }
 
 Range T3Sensor::Exposures() const
@@ -141,10 +141,10 @@ Range T3Sensor::Exposures() const
 
 std::optional<Range> T3Sensor::FineExposures() const
 {
-    constexpr double most = 1000, step = 0.001;
+    constexpr double max = 1000, step = 0.001;
     const Frame frame = CurrentFrame();
     return Range{Exposures().min,
-                 frame.longExposure ? most : std::min(Milliseconds(frame.LongestFineExposure()), most), step};
+                 frame.longExposure ? max : std::min(Milliseconds(frame.LongestFineExposure()), max), step};
 }
 
 Flash T3Sensor::GlobalFlash() const
@@ -173,7 +173,7 @@ void T3Sensor::Settle()
     if (const uint32_t before = std::exchange(state.settledClock, state.clockMHz);
         state.requested.exposure.kept && before != state.clockMHz)
         state.exposure = state.requested.exposure.asked *= double(before) / state.clockMHz;
-    if (state.extraLines > MostExtraLines()) state.extraLines = ExtraLinesFor(longestFrame);
+    if (state.extraLines > MaxExtraLines()) state.extraLines = ExtraLinesFor(longestFrame);
     const Range range = Exposures();
     state.exposure = state.exposure == 0 ? range.max : std::clamp(state.exposure, range.min, range.max);
     const Frame frame = CurrentFrame();
@@ -320,13 +320,13 @@ bool T3Sensor::HasClock(uint32_t mhz) const
 // Only clocks that the calibration knows are on offer: a range, or a list if there are gaps.
 void T3Sensor::ReadBack()
 {
-    clocks = {CcdCalibration::leastClock, row->highestClock, 21};
+    clocks = {CcdCalibration::minClock, row->highestClock, 21};
     const auto block =
-        board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(memoryMap.t3Calibration);
+        board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::maxBytes>>(memoryMap.t3Calibration);
     CodeOf([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); });
     if (takesUncalibrated) {
         if (!calibration) calibration = CcdCalibration::Typical(clocks.max);
-        if (IsClockUnlocked()) clocks.unlocked = CcdCalibration::mostClock;
+        if (IsClockUnlocked()) clocks.unlocked = CcdCalibration::maxClock;
     } else if (!calibration || !calibration->version) {
         return calibration.reset();
     }
@@ -371,7 +371,7 @@ void T3Sensor::SetVoltage(char code) const
 
 Amplification T3Sensor::AmplificationAt(int gain) const
 {
-    const double part = double(TwelveTimes(*row) - row->leastGain) / (mostRawGain - row->leastGain);
+    const double part = double(TwelveTimes(*row) - row->minGain) / (maxRawGain - row->minGain);
     const auto color = static_cast<uint32_t>(100 + 4 * gain);
     return {static_cast<uint32_t>(99 * std::exp(gainSlope * gain * part) + 0.5) + 1, color};
 }
@@ -379,17 +379,17 @@ Amplification T3Sensor::AmplificationAt(int gain) const
 // A calibration may say the gain register's lowest value for a clock. The highest one follows from it.
 uint32_t T3Sensor::MasterGain() const
 {
-    uint32_t least = row->leastGain, most = TwelveTimes(*row);
+    uint32_t min = row->minGain, max = TwelveTimes(*row);
     const auto &fields = calibration->fields;
-    if (const auto field = std::ranges::find(fields, leastGainField, &CcdCalibration::Field::id);
+    if (const auto field = std::ranges::find(fields, minGainField, &CcdCalibration::Field::id);
         field != fields.end()) {
         constexpr double scale = 99.48, headroom = 12;
-        least = field->values.at(state.clockMHz);
-        const double part = (double(least) - row->leastGain) / (mostRawGain - row->leastGain);
-        const double factor = (scale * std::exp(gainSlope * least * part) + 1) / 100;
-        most = RawGain(*row, (factor + headroom) * 100 / scale - 5, 1 / gainSlope);
+        min = field->values.at(state.clockMHz);
+        const double part = (double(min) - row->minGain) / (maxRawGain - row->minGain);
+        const double factor = (scale * std::exp(gainSlope * min * part) + 1) / 100;
+        max = RawGain(*row, (factor + headroom) * 100 / scale - 5, 1 / gainSlope);
     }
-    return least + (most - least) * static_cast<uint32_t>(state.gains.master) / 100;
+    return min + (max - min) * static_cast<uint32_t>(state.gains.master) / 100;
 }
 
 void T3Sensor::DescribeSignal(RegisterBatch &batch) const

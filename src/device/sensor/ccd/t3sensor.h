@@ -58,7 +58,7 @@ private:
     t3::Frame CurrentFrame() const;
     double Milliseconds(int64_t count) const { return static_cast<double>(count) / (state.clockMHz * 1e3); }
     int ExtraLinesFor(double seconds) const;
-    int MostExtraLines() const;
+    int MaxExtraLines() const;
 
     void PowerUp() override;
     void PowerDown() override;

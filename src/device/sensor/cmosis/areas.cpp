@@ -17,8 +17,8 @@ AoiLimits CmosisSensor::Limits() const
     const int step = HasDualExposure() ? 4 : 2;
     const int height = !state.partial ? model.size.height : IsOnOlderNetwork() ? 4000 : 8000;
     const bool makesColors = IsColor() && !board.WantsRaw();
-    return {.least = {16, makesColors ? 4 : step},
-            .most = {model.size.width, RoundDown(height / share.subsampling.FactorY(), step)},
+    return {.min = {16, makesColors ? 4 : step},
+            .max = {model.size.width, RoundDown(height / share.subsampling.FactorY(), step)},
             .positionStep = {4, step},
             .sizeStep = {4, step}};
 }
@@ -37,9 +37,9 @@ AreaRules CmosisSensor::RulesOfAreas() const
     return {.capacity = windows,
             .sensor = model.size,
             .strips = {1, windows},
-            .leastArea = {model.size.width, limits.sizeStep.height},
+            .minArea = {model.size.width, limits.sizeStep.height},
             .step = limits.sizeStep,
-            .leastImage = limits.least,
+            .minImage = limits.min,
             .placeStep = {1, IsColor() ? 2 : 1}};
 }
 
@@ -48,11 +48,11 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
     const int step = IsColor() ? 2 : 1;
     return {.sensorHeight = model.size.height,
             .imageHeight = share.area.Height(),
-            .leastLines = step,
+            .minLines = step,
             .step = step,
             .color = IsColor(),
             .secondPlace = true,
-            .mostLines = std::clamp(share.area.Height() - 1, step, model.size.height),
+            .maxLines = std::clamp(share.area.Height() - 1, step, model.size.height),
             .endsAfresh = true,
             .startsWithLongestExposure = true};
 }

@@ -109,11 +109,11 @@ void CmosisSensor::FollowNoiseTable()
 
 std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
 {
-    const double leastDepth = HasSlowClocksOnly() ? VX_BIT_DEPTH_12 : VX_BIT_DEPTH_10;
+    const double minDepth = HasSlowClocksOnly() ? VX_BIT_DEPTH_12 : VX_BIT_DEPTH_10;
     if (prop == Prop::GainBoost || prop == Prop::CaptureOption) return PropRange();
     if (prop == Prop::GainStage) return PropRange{-10, 4}; // steps of the ramp
     if (prop == Prop::NoiseCorrection && CorrectsNoise()) return PropRange();
-    if (prop == Prop::BitDepth) return PropRange{0, VX_BIT_DEPTH_12, leastDepth, leastDepth, Frames::End};
+    if (prop == Prop::BitDepth) return PropRange{0, VX_BIT_DEPTH_12, minDepth, minDepth, Frames::End};
     if (prop == Prop::DualRatio) return PropRange{1, 100, 1, 100, Frames::End};
     return {};
 }

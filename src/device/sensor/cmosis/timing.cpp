@@ -54,13 +54,13 @@ Clocks CmosisSensor::PixelClocks() const
     const formats::PixelLayout &layout = formats::LayoutOf(board.ColorMode());
     const bool convertsInCamera = board.ConvertsInCamera() && (IsColor() || layout.family != layout.Grey);
     const bool scans = state.partial.mode == PartialReadout::freeRunning;
-    const uint32_t most = HasSlowClocksOnly()  ? 35
-                          : scans              ? newerNetwork ? 120 : 80
-                          : IsOnOlderNetwork() ? 84
-                                               : UINT32_MAX;
+    const uint32_t max = HasSlowClocksOnly()  ? 35
+                         : scans              ? newerNetwork ? 120 : 80
+                         : IsOnOlderNetwork() ? 84
+                                              : UINT32_MAX;
     std::vector<uint32_t> offered = AllClocks(Depth());
     std::erase_if(offered,
-                  [&](uint32_t mhz) { return mhz > most || (convertsInCamera && NeedsFastLink(mhz)); });
+                  [&](uint32_t mhz) { return mhz > max || (convertsInCamera && NeedsFastLink(mhz)); });
     if (offered.empty()) offered = {AllClocks(Depth()).front()};
     const uint32_t standard = HasSlowClocksOnly()  ? 33
                               : IsOnOlderNetwork() ? 80
@@ -81,11 +81,11 @@ void CmosisSensor::SettleClock()
 uint8_t CmosisSensor::Divider() const
 {
     const bool newerNetwork = board.Facts().Kind().newerNetwork;
-    const uint32_t mostOnTwoLanes = state.depth == VX_BIT_DEPTH_10 ? newerNetwork ? 60 : 80
-                                    : newerNetwork                 ? 50
-                                    : compatible                   ? 80
-                                                                   : 75;
-    return state.clockMHz <= mostOnTwoLanes ? 2 : state.clockMHz <= 160 ? 4 : 8;
+    const uint32_t maxOnTwoLanes = state.depth == VX_BIT_DEPTH_10 ? newerNetwork ? 60 : 80
+                                   : newerNetwork                 ? 50
+                                   : compatible                   ? 80
+                                                                  : 75;
+    return state.clockMHz <= maxOnTwoLanes ? 2 : state.clockMHz <= 160 ? 4 : 8;
 }
 
 double CmosisSensor::SensorClock() const
@@ -135,22 +135,22 @@ Range CmosisSensor::FrameTimes() const
     const int lines = state.partial ? state.partial.lines : share.area.Height();
     const double readout = (16 / Divider() * lines + OverheadUnits()) * UnitMs();
     const double ms = board.Facts().IsNetwork() ? std::max(readout + 0.31, 1.0) : std::max(readout, 1 / 3.25);
-    const double least = Readouts() * ms / 1000;
-    return {least, state.partial ? least : longestFrame, 1e-6};
+    const double min = Readouts() * ms / 1000;
+    return {min, state.partial ? min : longestFrame, 1e-6};
 }
 
 Range CmosisSensor::Exposures() const
 {
     const int step = UnitStep();
-    const int least = state.partial ? 8 : step;
-    int most = 16 * state.partial.lines;
+    const int min = state.partial ? 8 : step;
+    int max = 16 * state.partial.lines;
     if (!state.partial) {
         const double free = 1000 / state.frameRate - OverheadUnits() * UnitMs();
-        most = ToUnits(free + ToMs(0)) - (share.subsampling.FactorY() == 16 ? 3 : 2) * step;
+        max = ToUnits(free + ToMs(0)) - (share.subsampling.FactorY() == 16 ? 3 : 2) * step;
     } else if (state.depth == VX_BIT_DEPTH_12 && state.clockMHz == 80 && !compatible) {
-        most = ToUnits(ToMs(most) / 2);
+        max = ToUnits(ToMs(max) / 2);
     }
-    return {ToMs(least), ToMs(std::max(most, least)), step * UnitMs()};
+    return {ToMs(min), ToMs(std::max(max, min)), step * UnitMs()};
 }
 
 void CmosisSensor::ChooseFrameRate(double fps)

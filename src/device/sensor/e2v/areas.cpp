@@ -16,8 +16,8 @@ AoiLimits E2vSensor::Limits() const
 {
     AoiLimits limits = Sensor::Limits();
     if (state.partial)
-        limits.most.height = board.Facts().HasNewerLogic() && (IsColor() || !row->longExposure) ? 8000 : 4000;
-    if (IsTwin()) limits.least.width = limits.most.width, limits.sizeStep.width = 8;
+        limits.max.height = board.Facts().HasNewerLogic() && (IsColor() || !row->longExposure) ? 8000 : 4000;
+    if (IsTwin()) limits.min.width = limits.max.width, limits.sizeStep.width = 8;
     return limits;
 }
 
@@ -44,11 +44,11 @@ AreaRules E2vSensor::RulesOfAreas() const
 {
     if (IsTwin()) return {};
     return {.capacity = 4,
-            .sensor = Sensor::Limits().most,
+            .sensor = Sensor::Limits().max,
             .strips = {2, 2},
-            .leastArea = {4, 2},
+            .minArea = {4, 2},
             .step = {4, 2},
-            .leastImage = model.areas.least};
+            .minImage = model.areas.min};
 }
 
 PartialReadoutRules E2vSensor::OwnReadoutRules() const
@@ -57,10 +57,10 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
     return {.modes = Is(Prop::LineScan) || state.scaler ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
             .imageHeight = share.area.Height(),
-            .leastLines = step,
+            .minLines = step,
             .step = step,
             .color = IsColor(),
-            .mostLines = std::clamp(share.area.Height() - 1, step, model.size.height),
+            .maxLines = std::clamp(share.area.Height() - 1, step, model.size.height),
             .placedBefore = !Is(Prop::LineScan),
             .reportsHeight = true};
 }
@@ -68,7 +68,7 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
 std::optional<ScalerRules> E2vSensor::RulesOfScaler() const
 {
     if (IsTwin()) return {};
-    return ScalerRules{row->mostScale, 0.125};
+    return ScalerRules{row->maxScale, 0.125};
 }
 
 // How many more columns or rows the chip reads than the image has: for the board, and to correct hot pixels.

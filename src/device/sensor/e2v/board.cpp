@@ -39,10 +39,10 @@ E2vSensor::WindowTable::Ticks E2vSensor::WindowTable::TicksOf(const ExposureWind
 // The limits that hold with any clock and exposure.
 void E2vSensor::CheckWindows() const
 {
-    Require(state.windows.size() <= ExposureWindow::mostCount);
+    Require(state.windows.size() <= ExposureWindow::maxCount);
     for (const auto &[pause, length] : state.windows)
-        Require(pause >= WindowTable::leastTime && length >= WindowTable::leastTime &&
-                pause + length >= WindowTable::leastSum && pause + length <= longestExposure);
+        Require(pause >= WindowTable::minTime && length >= WindowTable::minTime &&
+                pause + length >= WindowTable::minSum && pause + length <= longestExposure);
 }
 
 // The board gets the windows that the exposure has room for. The others stay in the settings for a longer

@@ -26,8 +26,8 @@ E2vSensor::E2vSensor(std::unique_ptr<const E2vModel> own, uint16_t id, Board &bo
 std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
 {
     const BoardFacts &facts = board.Facts();
-    const auto upTo = [](double most, double standard, Frames frames = Frames::Stop) {
-        return PropRange{.max = most, .standard = standard, .frames = frames};
+    const auto upTo = [](double max, double standard, Frames frames = Frames::Stop) {
+        return PropRange{.max = max, .standard = standard, .frames = frames};
     };
     switch (prop) {
     case Prop::GainBoost:
@@ -45,7 +45,7 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     case Prop::LogMode:
         return upTo(VX_LOG_RESPONSE_BY_EXPOSURE, VX_LOG_RESPONSE_BY_EXPOSURE);
     case Prop::LogValue:
-        return PropRange{.min = double(row->log.least), .max = double(row->log.most)};
+        return PropRange{.min = double(row->log.min), .max = double(row->log.max)};
     case Prop::LogGain:
         return upTo(double(row->log.gains.size() - 1), IsInfrared() ? 1 : row->log.standardGain);
     case Prop::LineScan:
@@ -142,10 +142,10 @@ void E2vSensor::AwaitStatus(uint32_t mask, uint32_t wanted)
 
 // The chip also says "ready" for an instant between frames, so 30 reads in a row must say it. If they never
 // do, we write anyway.
-void E2vSensor::AwaitReady(int mostReads)
+void E2vSensor::AwaitReady(int maxReads)
 {
     constexpr int inARow = 30;
-    for (int seen = 0; seen < inARow && mostReads-- > 0;) {
+    for (int seen = 0; seen < inARow && maxReads-- > 0;) {
         const uint32_t word = chip.Read(status);
         if (word == 0) return;
         seen = (word & (busy | ready)) == ready ? seen + 1 : 0;

@@ -25,7 +25,7 @@ struct E2vGroup : std::map<uint16_t, uint32_t> {
 struct E2vModel {
     Model common;
     std::span<const ImageFormat> formats;
-    double mostScale;
+    double maxScale;
 
     // How fast the chip runs. With Prop::ExtendedClocks it runs fast at the usual pixel clocks, and fastest
     // above them.
@@ -43,14 +43,14 @@ struct E2vModel {
     double longestFrame;  // ms
 
     // Pixel clocks, MHz.
-    struct Most {
+    struct MaxClocks {
         uint32_t plain, binned = plain, partial = plain;
     };
-    uint32_t leastClock;
+    uint32_t minClock;
     struct {
-        uint32_t usb, usbFullRate, listed; // `listed` is for boards with BoardFacts::ListsClocks
-        Most first, older, twin, newer;    // network boards; 0: the sensor doesn't work there
-    } mostClocks;
+        uint32_t usb, usbFullRate, listed;   // `listed` is for boards with BoardFacts::ListsClocks
+        MaxClocks first, older, twin, newer; // network boards; 0: the sensor doesn't work there
+    } maxClocks;
     uint32_t partialClock, partialClockOnNetwork; // default clocks of a partial readout
     double rateOnSlowBoards;                      // default frame rate on boards with BoardKind::startsSlow
 
@@ -64,7 +64,7 @@ struct E2vModel {
     };
     struct {
         int offset; // from Prop::LogValue to the chip's value
-        int least, most;
+        int min, max;
         uint32_t factory; // the chip's value for VX_LOG_RESPONSE_FACTORY
         std::span<const LogGain> gains;
         int standardGain;
@@ -172,7 +172,7 @@ private:
     bool IsNarrow() const { return state.partial || Is(Prop::LineScan); }
     void CheckModes() const;
     void WriteModes();
-    void AwaitReady(int mostReads);
+    void AwaitReady(int maxReads);
     void AwaitStatus(uint32_t mask, uint32_t wanted);
 
     // areas.cpp
@@ -213,8 +213,8 @@ private:
 
     // board.cpp
     struct WindowTable {
-        static constexpr double tick = 5e-5;                          // ms
-        static constexpr double leastTime = 0.0001, leastSum = 0.016; // for each, and for both together
+        static constexpr double tick = 5e-5;                      // ms
+        static constexpr double minTime = 0.0001, minSum = 0.016; // for each, and for both together
         struct Ticks {
             uint32_t end = 0, pause = 0;
             bool operator==(const Ticks &) const = default;
@@ -222,7 +222,7 @@ private:
         static Ticks TicksOf(const ExposureWindow &window);
 
         uint32_t mode = 0, count = 0;
-        std::array<Ticks, ExposureWindow::mostCount> windows = {};
+        std::array<Ticks, ExposureWindow::maxCount> windows = {};
         bool operator==(const WindowTable &) const = default;
     };
     using TwinLevels = std::array<uint16_t, 2>;

@@ -9,7 +9,7 @@ namespace sensor {
 struct E2vFeatures {
     using Chip = E2vSensor &;
     using Table = E2vSensor::WindowTable;
-    using Windows = std::array<VxExposureWindow, ExposureWindow::mostCount>;
+    using Windows = std::array<VxExposureWindow, ExposureWindow::maxCount>;
 
     static void Needs(bool what) { Require(what, error::notSupported); }
 
@@ -67,13 +67,13 @@ struct E2vFeatures {
 
     static VxExposureWindowLimits GetLimits(Chip chip)
     {
-        constexpr double least = Table::leastTime;
+        constexpr double min = Table::minTime;
         Needs(chip.Has(Prop::WindowMode));
         const uint32_t clock = chip.PixelClock();
         const double all = chip.state.exposure, sum = clock < 20 ? 0.5 : clock < 70 ? 0.2 : 0.1;
-        return {.pause = {least, std::min(all - sum - least, 50.0), least},
-                .length = {least, all - least, least},
-                .sum = {Table::leastSum, all, least},
+        return {.pause = {min, std::min(all - sum - min, 50.0), min},
+                .length = {min, all - min, min},
+                .sum = {Table::minSum, all, min},
                 .min_first_sum = sum,
                 .min_first_pause = std::min(sum / 2, 0.2),
                 .modes = 3,
@@ -116,10 +116,10 @@ struct E2vFeatures {
 
     // ---- Two sensors
 
-    template <uint32_t E2vState::*word, uint32_t most> static void SetOfTwins(Chip chip, uint32_t value)
+    template <uint32_t E2vState::*word, uint32_t max> static void SetOfTwins(Chip chip, uint32_t value)
     {
         Needs(chip.IsTwin());
-        Require(value <= most);
+        Require(value <= max);
         chip.Adjust(static_cast<E2vState &>(chip.state).*word, value);
     }
     static E2vSensor::TwinLevels GetTwinLevels(Chip chip)

@@ -8,27 +8,27 @@ using namespace e2v;
 
 namespace {
 
-constexpr int mostShutter = 65534;
+constexpr int maxShutter = 65534;
 constexpr uint32_t usualClocks = 86,
-                   mostClock = 128; // MHz: the highest one, and that with Prop::ExtendedClocks
+                   maxClock = 128; // MHz: the highest one, and that with Prop::ExtendedClocks
 
 } // namespace
 
 Clocks E2vSensor::PixelClocks() const
 {
     const BoardFacts &facts = board.Facts();
-    const auto &all = row->mostClocks;
+    const auto &all = row->maxClocks;
     const bool listed = facts.ListsClocks();
-    Clocks clocks{row->leastClock, 0, facts.StartsFast() ? 84u : 24u, listed ? 0u : 1u};
+    Clocks clocks{row->minClock, 0, facts.StartsFast() ? 84u : 24u, listed ? 0u : 1u};
     if (state.partial) clocks.standard = facts.IsNetwork() ? row->partialClockOnNetwork : row->partialClock;
     if (facts.IsNetwork()) {
-        const E2vModel::Most &most = facts.Kind().newerNetwork                       ? all.newer
-                                     : IsTwin()                                      ? all.twin
-                                     : facts.type == devicedriver::firstNetworkBoard ? all.first
-                                                                                     : all.older;
-        clocks.max = share.binning.bits ? most.binned : state.partial ? most.partial : most.plain;
+        const E2vModel::MaxClocks &max = facts.Kind().newerNetwork                       ? all.newer
+                                         : IsTwin()                                      ? all.twin
+                                         : facts.type == devicedriver::firstNetworkBoard ? all.first
+                                                                                         : all.older;
+        clocks.max = share.binning.bits ? max.binned : state.partial ? max.partial : max.plain;
     } else if (facts.IsUsb() && listed) {
-        clocks.max = Is(Prop::ExtendedClocks) ? mostClock : all.listed;
+        clocks.max = Is(Prop::ExtendedClocks) ? maxClock : all.listed;
     } else if (facts.IsUsb()) {
         constexpr double link = 35; // MHz that it can carry of whole lines
         clocks.max = facts.fullRateLink ? all.usbFullRate : all.usb;
@@ -92,10 +92,10 @@ LineTiming E2vSensor::Timing() const
     LineTiming timing{.line = LineUnits() * 16 / (Pace().mhz * 1000),
                       .height = LinesRead(),
                       .beside = 9 + (IsNarrow() ? 2 : Pace().modeLines),
-                      .leastBlank = 8 + ScalerBlank(),
+                      .minBlank = 8 + ScalerBlank(),
                       .blankRounding = LineTiming::nearest};
     const auto longest = static_cast<int>(std::lround(row->longestFrame / timing.line));
-    timing.mostBlank = std::min(longest - timing.height - timing.beside, 65520);
+    timing.maxBlank = std::min(longest - timing.height - timing.beside, 65520);
     return timing;
 }
 
@@ -117,7 +117,7 @@ std::optional<Range> E2vSensor::LongExposures() const
     if (!row->longExposure || (mode != int{VX_LOG_RESPONSE_OFF} && mode != int{VX_LOG_RESPONSE_BY_EXPOSURE}))
         return {};
     const double line = Timing().line;
-    return Range{Pace().shortest, std::min(line * mostShutter, longestExposure), line};
+    return Range{Pace().shortest, std::min(line * maxShutter, longestExposure), line};
 }
 
 Range E2vSensor::Exposures() const
@@ -125,7 +125,7 @@ Range E2vSensor::Exposures() const
     if (const auto range = Is(Prop::LongExposure) ? LongExposures() : std::nullopt) return *range;
     const LineTiming timing = Timing();
     const int read = state.partial ? state.partial.lines + Margin(rows) : timing.height;
-    const double longest = std::min(read + timing.beside + Blank() - 1, mostShutter) * timing.line;
+    const double longest = std::min(read + timing.beside + Blank() - 1, maxShutter) * timing.line;
     return {Pace().shortest, row->longExposure ? std::min(longest, 1000.0) : longest, timing.line};
 }
 
@@ -157,11 +157,11 @@ void E2vSensor::Settle()
     const LineTiming timing = Timing();
     const std::pair now(state.clockMHz, Is(Prop::HotPixelCorrection));
     if (std::exchange(state.blankFor, now) != now) ChooseFrameRate(state.frameRate);
-    if (!state.partial) state.blank = std::clamp(state.blank, timing.leastBlank, timing.mostBlank);
+    if (!state.partial) state.blank = std::clamp(state.blank, timing.minBlank, timing.maxBlank);
     state.exposure = NearestExposure(state.exposure);
     if (Is(Prop::LongExposure)) {
         const auto lines = static_cast<int>(std::lround(state.exposure / timing.line));
-        state.blank = std::max(lines - timing.height - timing.beside, timing.leastBlank);
+        state.blank = std::max(lines - timing.height - timing.beside, timing.minBlank);
     }
     state.frameRate = 1000 / FrameTime();
     SettleTurns();

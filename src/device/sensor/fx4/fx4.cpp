@@ -16,7 +16,7 @@ constexpr uint32_t pollMs = 11;
 
 struct Fx4Model {
     Model common;
-    uint32_t leastClock, mostClock, standardClock; // MHz
+    uint32_t minClock, maxClock, standardClock; // MHz
     double frameRate;
     uint16_t moved; // by how much the registers of `Moved` lie further up
     AddressRange uncached[3] = {{frame}, {uint16_t(update + moved), uint16_t(reachedGain + moved)}, {run}};
@@ -26,7 +26,7 @@ constexpr Model Common(std::string_view name)
 {
     const formats::SensorType &type = formats::SensorNamed(name);
     return {.type = type,
-            .areas = {.least = {type.width, type.height}},
+            .areas = {.min = {type.width, type.height}},
             .globalShutter = false,
             .start = {.boardClock = false, .reset = PowerUpSteps::never},
             .masterOnly = type.bayer,
@@ -41,7 +41,7 @@ constexpr Model Common(std::string_view name)
 constexpr Fx4Model models[] = {{Common("fx4"), 5, 31, 15, 25, 0}, {Common("NSC1003"), 10, 50, 10, 5, 2}};
 
 // The gain doubles every 20 steps, and grows evenly between.
-constexpr int doubling = 20, mostGain = 100;
+constexpr int doubling = 20, maxGain = 100;
 
 uint32_t Amplified(uint32_t unit, int step)
 {
@@ -52,7 +52,7 @@ uint32_t Amplified(uint32_t unit, int step)
 int GainOf(uint32_t code)
 {
     int step = 0;
-    while (step < mostGain && Amplified(unitGain, step + 1) <= code) step++;
+    while (step < maxGain && Amplified(unitGain, step + 1) <= code) step++;
     return step;
 }
 
@@ -71,7 +71,7 @@ public:
         state.automatics.running = autoGain;
     }
 
-    Clocks PixelClocks() const override { return {row.leastClock, row.mostClock, row.standardClock}; }
+    Clocks PixelClocks() const override { return {row.minClock, row.maxClock, row.standardClock}; }
     Range FrameTimes() const override { return Timing().FrameTimes(); }
     double DefaultFrameRate() const override { return row.frameRate; }
     Range Exposures() const override { return {}; }
@@ -93,8 +93,8 @@ private:
     {
         return {.line = (LongPause() + ShortPause() + 773.0 / state.clockMHz) / 1000,
                 .height = 577,
-                .leastBlank = 22,
-                .mostBlank = 16384,
+                .minBlank = 22,
+                .maxBlank = 16384,
                 .blankRounding = LineTiming::nearest};
     }
 

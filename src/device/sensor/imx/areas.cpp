@@ -12,9 +12,9 @@ AreaRules ImxSensor::RulesOfAreas() const
     return {.capacity = row.areas,
             .sensor = model.size,
             .strips = {map.window.count, map.window.count},
-            .leastArea = row.leastArea,
+            .minArea = row.minArea,
             .step = limits.positionStep,
-            .leastImage = limits.least};
+            .minImage = limits.min};
 }
 
 PartialReadoutRules ImxSensor::OwnReadoutRules() const
@@ -23,7 +23,7 @@ PartialReadoutRules ImxSensor::OwnReadoutRules() const
     return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
             .imageHeight = share.area.Height(),
-            .leastLines = LeastHeight(),
+            .minLines = MinHeight(),
             .color = IsColor(),
             .secondPlace = row.secondPlace,
             .takesMirror = !MirrorsWholePictures()};
@@ -49,12 +49,12 @@ ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
             windows[column].x = x + at.left, windows[column++].width = width;
         for (const auto &[y, height] : grid.rows) windows[row].y = y + at.top, windows[row++].height = height;
     } else if (const PartialReadout &partial = state.partial) {
-        const int least = LeastHeight();
+        const int min = MinHeight();
         int lines = partial.LinesAtEachPlace();
-        if (lines < least) {
-            crop = partial.second ? Window{0, least - 1, share.area.Width(), 2 * lines}
+        if (lines < min) {
+            crop = partial.second ? Window{0, min - 1, share.area.Width(), 2 * lines}
                                   : Window{0, 0, share.area.Width(), lines};
-            lines = least;
+            lines = min;
         }
         windows[0] = {share.area.left + at.left, partial.first + at.top, share.area.Width(), lines};
         if (partial.second) windows[1] = {0, partial.second + at.top, 0, lines};

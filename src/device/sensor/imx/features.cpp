@@ -27,8 +27,8 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
     if (prop == Prop::GainBoost || prop == Prop::FixedFrameLength) return PropRange();
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return whileStopped;
-    if (prop == Prop::GainStage && row.mostGainStage)
-        return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
+    if (prop == Prop::GainStage && row.maxGainStage)
+        return PropRange{0, double(row.maxGainStage), 1, PercentAbove1(StandardGainStage())};
     const BoardFacts &facts = board.Facts();
     if (prop == Prop::ShutterOption && generation.lateTrigger &&
         (facts.Kind().largeLogic || facts.persistentMemory))

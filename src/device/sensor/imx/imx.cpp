@@ -208,11 +208,11 @@ Reductions ImxSensor::SupportedReductions() const
             .subsamplingKind = UsualKind()};
 }
 
-int ImxSensor::LeastHeight() const
+int ImxSensor::MinHeight() const
 {
-    if (model.areas.least.height > 2 && !state.partial) return model.areas.least.height;
+    if (model.areas.min.height > 2 && !state.partial) return model.areas.min.height;
     if (!IsColor()) return 2;
-    if (row.leastPartialColor && state.partial) return row.leastPartialColor;
+    if (row.minPartialColor && state.partial) return row.minPartialColor;
     return board.WantsRaw() ? 2 : 4;
 }
 
@@ -222,9 +222,9 @@ AoiLimits ImxSensor::Limits() const
     const int height = state.partial ? PartialImageHeight() : model.size.height;
     AoiLimits limits = model.areas;
     if (share.subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
-    limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
-    limits.least = {std::max(16, RoundDown(limits.least.width / share.subsampling.FactorX() + 3, 4)),
-                    LeastHeight()};
+    limits.max = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
+    limits.min = {std::max(16, RoundDown(limits.min.width / share.subsampling.FactorX() + 3, 4)),
+                  MinHeight()};
     return limits;
 }
 

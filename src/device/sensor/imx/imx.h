@@ -113,7 +113,7 @@ private:
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
     bool BoardBinsBothWays() const;
-    int LeastHeight() const;
+    int MinHeight() const;
     bool MirrorsWholePictures() const;                  // those that are no partial readout
     Window DescribeWindows(RegisterBatch &batch) const; // returns what the board keeps; without a size: all
     void DescribeWindow(RegisterBatch &batch, int index, Window window) const;

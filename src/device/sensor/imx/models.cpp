@@ -110,22 +110,22 @@ constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_T
                                 VX_TEST_IMAGE_LINE | VX_TEST_IMAGE_COLUMN | VX_TEST_IMAGE_CHESSBOARD;
 
 struct Traits {
-    Size least{256, 2};
+    Size min{256, 2};
     int positionStep = 4; // of columns
     bool globalShutter = true;
     uint8_t timeoutFactor = 1, blackLevel = 4;
     LogicTraits logic = {};
 };
-constexpr Traits traits174{.least = {96, 2}, .positionStep = 8, .timeoutFactor = 10};
+constexpr Traits traits174{.min = {96, 2}, .positionStep = 8, .timeoutFactor = 10};
 constexpr Traits traits249{
-    .least = {96, 2}, .positionStep = 8, .timeoutFactor = 10, .logic = {.slowPwm = true}};
+    .min = {96, 2}, .positionStep = 8, .timeoutFactor = 10, .logic = {.slowPwm = true}};
 constexpr Traits crowded{.logic = {.pwmOnSmallLogic = false}};
 
 constexpr Model Common(std::string_view name, const ColorMatrices &colors, const HotPixelTraits &places,
                        Traits traits = {})
 {
     return {.type = formats::SensorNamed(name),
-            .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
+            .areas = {.min = traits.min, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .frames = {.timeoutFactor = traits.timeoutFactor},
             .ownPower = true, .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
             .testImages = testImages, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
@@ -140,29 +140,29 @@ constexpr ImxModel models[] = {
      .tenBits = &tenBits174, .twelveBits = &twelveBits174,
      .clock = {.network = 30, .fastIfExtended = true}, .fastLimit = 500,
      .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80}, .frameRate = {50, 50, 50},
-     .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13, .flashLines = 2.75,
-     .leastPartialColor = 4, .monoBinning = 0, .subsampling = 0,
-     .areas = 16, .leastArea = {8, 8}, .formats = formats174,
+     .overhead = {38, 38, 38, 57}, .free = {10}, .minTimer = 13, .flashLines = 2.75,
+     .minPartialColor = 4, .monoBinning = 0, .subsampling = 0,
+     .areas = 16, .minArea = {8, 8}, .formats = formats174,
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
-     .mostGainStage = 0, .secondPlace = true},
+     .maxGainStage = 0, .secondPlace = true},
     {.common = Common("IMX249", colors174, places174, traits249),
      .generation = &first, .start = start174, .depths = depths174,
      .tenBits = &tenBits249, .twelveBits = &twelveBits249,
      .clock = {.fast = 118, .fastIfExtended = true}, .fastLimit = 500,
      .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80}, .frameRate = {25, 25, 25},
-     .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13, .flashLines = 2.75,
-     .leastPartialColor = 4, .monoBinning = 0, .subsampling = 0,
-     .leastArea = {8, 8}, .formats = formats174,
+     .overhead = {38, 38, 38, 57}, .free = {10}, .minTimer = 13, .flashLines = 2.75,
+     .minPartialColor = 4, .monoBinning = 0, .subsampling = 0,
+     .minArea = {8, 8}, .formats = formats174,
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
-     .mostGainStage = 0},
+     .maxGainStage = 0},
     {.common = Common("IMX250", colors250, places250),
      .generation = &second, .start = start250, .depths = depths250,
      .tenBits = &tenBits250, .twelveBits = &twelveBits250, .longExposureClocks = {80},
-     .free = {10}, .leastTimer = 13, .areas = 64, .formats = formats250, .secondPlace = true},
+     .free = {10}, .minTimer = 13, .areas = 64, .formats = formats250, .secondPlace = true},
     {.common = Common("IMX252", colors250, places252),
      .generation = &second, .clearIdentityBits = 0x3F, .start = start250, .startPatch = patch252, .depths = depths250,
      .tenBits = &tenBits252, .twelveBits = &twelveBits252, .clock = {.network = 99},
-     .longExposureClocks = {70}, .leastTimer = 13, .areas = 64, .formats = formats252,
+     .longExposureClocks = {70}, .minTimer = 13, .areas = 64, .formats = formats252,
      .secondPlace = true},
     {.common = Common("IMX253", colors253, places253),
      .generation = &second, .start = start253, .depths = depths253,
@@ -201,7 +201,7 @@ constexpr ImxModel models[] = {
      .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
      .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .partial = {14},
-     .leastTimer = 17, .skippedStep = 8, .monoBinning = 3, .areas = 4,
+     .minTimer = 17, .skippedStep = 8, .monoBinning = 3, .areas = 4,
      .outputWidth = OutputWidth::unreduced, .formats = formats273,
      .partialMirrored = true, .exclusiveOption = true},
     {.common = Common("IMX287", colors273, places273, crowded),
@@ -209,11 +209,11 @@ constexpr ImxModel models[] = {
      .tenBits = &tenBits287, .twelveBits = &twelveBits287,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
      .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .partial = {14},
-     .leastTimer = 17, .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true,
+     .minTimer = 17, .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true,
      .outputWidth = OutputWidth::twice, .formats = formats287,
      .partialMirrored = true, .exclusiveOption = true},
     {.common = Common("IMX178", colors178, places178,
-                      {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .logic = crowded.logic}),
+                      {.min = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .logic = crowded.logic}),
      .generation = &only178, .start = start178, .depths = depths178,
      .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
      .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140},
@@ -221,10 +221,10 @@ constexpr ImxModel models[] = {
      .free = {2}, .triggered = {9}, .globalReset = {-1, true}, .triggerOverhead = 12,
      .flashLines = 22, .freeFlashLines = 12, .exposureOffset = 0.005,
      .longestExposure = 1001, .longestLongExposure = 120000, .longestFrame = 1.001,
-     .leastPartialColor = 2, .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true,
-     .formats = formats178, .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30},
+     .minPartialColor = 2, .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true,
+     .formats = formats178, .maxGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .maxGainStage = 30},
     {.common = Common("IMX290", colors290, places290,
-                      {.least = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2,
+                      {.min = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2,
                        .logic = crowded.logic}),
      .generation = &only290, .start = start290, .depths = depths290,
      .tenBits = &tenBits290, .twelveBits = &twelveBits290, .lowestClock = 20,
@@ -233,9 +233,9 @@ constexpr ImxModel models[] = {
      .frameRate = {15, 25, 25}, .overhead = {23, 23},
      .free = {3}, .triggered = {4, true}, .partial = {14}, .globalReset = {15, true},
      .longExposureOutlastsReadout = true, .linesToExposure = 1,
-     .leastTimer = 13, .flashLines = 20, .freeFlashLines = 9, .exposureOffset = 0.004,
+     .minTimer = 13, .flashLines = 20, .freeFlashLines = 9, .exposureOffset = 0.004,
      .longestLongExposure = 120000, .longestFrame = 1.001,
-     .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true, .formats = formats290, .mostGain = 20,
+     .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true, .formats = formats290, .maxGain = 20,
      .gainStage = 1.3, .longGainStage = 1.5},
 };
 

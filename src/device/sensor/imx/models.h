@@ -131,27 +131,27 @@ struct ImxModel {
     bool longExposureOutlastsReadout = false;  // long exposures can't be shorter than the readout
     uint8_t triggerOverhead = 0;               // lines by which a triggered frame is longer
     uint8_t linesToExposure = 0;               // from the line in the shutter's register to the exposure
-    uint8_t leastTimer = 11;                   // lines that the board's timer can count
+    uint8_t minTimer = 11;                     // lines that the board's timer can count
     double flashLines = 3, freeFlashLines = 0; // by which the flash waits, with and without a trigger
     double exposureOffset = 0.01373;           // ms that an exposure is longer than its lines
     double longestExposure = 1000, longestLongExposure = 30000; // ms
     double longestFrame = 1;                                    // s
 
     // Picture.
-    int skippedStep = 4;           // step of the width while columns are skipped
-    uint8_t leastPartialColor = 0; // least lines of a partial readout in colour; 0: as for any picture
+    int skippedStep = 4;         // step of the width while columns are skipped
+    uint8_t minPartialColor = 0; // least lines of a partial readout in colour; 0: as for any picture
     uint32_t monoBinning = 1, subsampling = 1;
     bool monoBinsBothWays = false; // where the board bins lines it also bins columns; with colours all do
     uint8_t areas = 0;             // entries of a list of areas for one frame; 0: it takes none
-    Size leastArea = {8, 2};
+    Size minArea = {8, 2};
     OutputWidth outputWidth = OutputWidth::none;
     std::span<const uint16_t> formats;
 
     // Signal.
     std::span<const GainPoint> colorGains = linearColors;
-    double mostGain = 0; // not 0: all gains grow exponentially, and the master gain up to this factor
+    double maxGain = 0; // not 0: all gains grow exponentially, and the master gain up to this factor
     double gainStage = 1.24, longGainStage = 1.36; // a further factor, without and with long exposure
-    uint8_t mostGainStage = 50;                    // percent above 1 that applications may set; 0: none
+    uint8_t maxGainStage = 50;                     // percent above 1 that applications may set; 0: none
 
     // Features.
     bool secondPlace = false;      // a partial readout may take lines from two places

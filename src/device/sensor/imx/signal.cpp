@@ -26,12 +26,12 @@ double Interpolate(std::span<const GainPoint> curve, int gain)
 double ImxSensor::MasterFactor(int gain) const
 {
     constexpr GainPoint curve[] = {{0, 1}, {25, 2}, {50, 4}, {75, 10}, {100, 24}};
-    return row.mostGain > 0 ? std::pow(row.mostGain, gain / 100.0) : Interpolate(curve, gain);
+    return row.maxGain > 0 ? std::pow(row.maxGain, gain / 100.0) : Interpolate(curve, gain);
 }
 
 double ImxSensor::ColorFactor(int gain) const
 {
-    return row.mostGain > 0 ? std::pow(5, gain / 100.0) : Interpolate(row.colorGains, gain);
+    return row.maxGain > 0 ? std::pow(5, gain / 100.0) : Interpolate(row.colorGains, gain);
 }
 
 Amplification ImxSensor::AmplificationAt(int gain) const
@@ -42,14 +42,14 @@ Amplification ImxSensor::AmplificationAt(int gain) const
 // The chip amplifies in steps of decibels. The analog part takes as much as it can, a digital part the rest.
 void ImxSensor::DescribeSignal(RegisterBatch &batch) const
 {
-    constexpr double mostAnalog = 29.8, boost = 4;
+    constexpr double maxAnalog = 29.8, boost = 4;
     const auto code = [](double factor, int step) {
         return static_cast<uint32_t>(200 * std::log10(factor) / step);
     };
     const double stage = Has(Prop::GainStage) ? 1 + state[Prop::GainStage] / 100 : StandardGainStage();
     const double gain = MasterFactor(state.gains.master) * stage *
                         (Is(Prop::GainBoost) && !map.gainBoost.address ? boost : 1);
-    const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
+    const double analog = map.digitalGain ? std::min(gain, maxAnalog) : gain;
     batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);
     if (map.digitalGain) batch.Write(map.digitalGain, code(gain / analog, 1), 2);
     const int blackest = state.options & wideBlackLevel         ? 4095
@@ -95,22 +95,22 @@ std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 void ImxSensor::WriteTestImage()
 {
     const TestRegisters &at = map.test;
-    const uint32_t levels = state.clock.depth == VX_BIT_DEPTH_10 ? 1024 : 4096, most = levels - 2,
+    const uint32_t levels = state.clock.depth == VX_BIT_DEPTH_10 ? 1024 : 4096, max = levels - 2,
                    value = state.test.value;
-    const auto level = static_cast<uint32_t>(double(value) / levels * most + 1.5);
+    const auto level = static_cast<uint32_t>(double(value) / levels * max + 1.5);
     int pattern = 0;                     // of the chip
     std::array<uint32_t, 4> values = {}; // two levels, column, line
     // clang-format off
     switch (OwnTestImage().image) {
-    case VX_TEST_IMAGE_WHITE: pattern = 3; values = {most, most}; break;
+    case VX_TEST_IMAGE_WHITE: pattern = 3; values = {max, max}; break;
     case VX_TEST_IMAGE_BLACK: pattern = 3; values = {1, 1}; break;
     case VX_TEST_IMAGE_HORIZONTAL_RAMP: pattern = 2; break;
     case VX_TEST_IMAGE_FADING_BARS: pattern = value ? 7 : 6; break;
     case VX_TEST_IMAGE_GRAY: pattern = 3; values = {level, level}; break;
-    case VX_TEST_IMAGE_VERTICAL_BARS: pattern = 3; values = {level, most - level + 1}; break;
-    case VX_TEST_IMAGE_CHESSBOARD: pattern = 1; values = {level, most - level + 1}; break;
-    case VX_TEST_IMAGE_LINE: pattern = 5; values = {most, 1, 0, map.window.top + 10 + value}; break;
-    case VX_TEST_IMAGE_COLUMN: pattern = 4; values = {most, 1, map.window.left + value}; break;
+    case VX_TEST_IMAGE_VERTICAL_BARS: pattern = 3; values = {level, max - level + 1}; break;
+    case VX_TEST_IMAGE_CHESSBOARD: pattern = 1; values = {level, max - level + 1}; break;
+    case VX_TEST_IMAGE_LINE: pattern = 5; values = {max, 1, 0, map.window.top + 10 + value}; break;
+    case VX_TEST_IMAGE_COLUMN: pattern = 4; values = {max, 1, map.window.left + value}; break;
     }
     // clang-format on
     const bool on = pattern != 0, wholeArea = pattern != 4 && pattern != 5;

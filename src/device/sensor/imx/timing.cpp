@@ -150,7 +150,7 @@ int ImxSensor::OverheadLines() const
 int ImxSensor::ReadoutLines() const
 {
     if (!state.partial) return OverheadLines() + share.area.Height();
-    return OverheadLines() + std::max(state.partial.lines, model.globalShutter ? 0 : LeastHeight());
+    return OverheadLines() + std::max(state.partial.lines, model.globalShutter ? 0 : MinHeight());
 }
 
 // How many lines of a frame can't be exposure.
@@ -170,8 +170,8 @@ std::pair<int, int> ImxSensor::ExposureLines(bool longExposure) const
                                       : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
     const auto limit = static_cast<int>((longestMs - row.exposureOffset) * 1000 / LineUs());
-    const int least = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
-    return {least, std::max(std::min(frame - MarginLines(), limit), least)};
+    const int min = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
+    return {min, std::max(std::min(frame - MarginLines(), limit), min)};
 }
 
 // ---- The ranges that applications are told
@@ -195,8 +195,8 @@ Range ImxSensor::FrameTimes() const
         return fixed(lines);
     }
     const int triggered = !IsTriggered() ? 0 : row.triggered.readout ? readout : row.triggerOverhead;
-    const auto least = std::max(readout + triggered, static_cast<int>(shortestFrameUs / LineUs()) + 1);
-    return {least * line, std::min(longestFrame * line, row.longestFrame), line};
+    const auto min = std::max(readout + triggered, static_cast<int>(shortestFrameUs / LineUs()) + 1);
+    return {min * line, std::min(longestFrame * line, row.longestFrame), line};
 }
 
 double ImxSensor::DefaultFrameRate() const
@@ -216,15 +216,15 @@ void ImxSensor::ChooseFrameRate(double fps)
 
 Range ImxSensor::Exposures() const
 {
-    const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
-    return {ToMs(least), ToMs(most), LineUs() / 1000};
+    const auto [min, max] = ExposureLines(Is(Prop::LongExposure));
+    return {ToMs(min), ToMs(max), LineUs() / 1000};
 }
 
 std::optional<Range> ImxSensor::LongExposures() const
 {
     if (state.partial) return {};
-    const auto [least, most] = ExposureLines(true);
-    return Range{ToMs(least), ToMs(most), LineUs() / 1000};
+    const auto [min, max] = ExposureLines(true);
+    return Range{ToMs(min), ToMs(max), LineUs() / 1000};
 }
 
 // ---- The frame
@@ -237,9 +237,9 @@ void ImxSensor::Settle()
     if (Is(Prop::FixedFrameLength) != (state.fixedFrameLength != 0))
         state.fixedFrameLength = state.fixedFrameLength ? 0 : timing.period;
     const auto expose = [this] {
-        const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
-        const bool fits = state.exposure > 0 && state.exposure < ToMs(most);
-        timing.exposure = fits ? std::max(ToLines(state.exposure), least) : most;
+        const auto [min, max] = ExposureLines(Is(Prop::LongExposure));
+        const bool fits = state.exposure > 0 && state.exposure < ToMs(max);
+        timing.exposure = fits ? std::max(ToLines(state.exposure), min) : max;
         state.exposure = ToMs(timing.exposure);
     };
     if (Is(Prop::LongExposure)) expose();
@@ -267,7 +267,7 @@ void ImxSensor::WriteTiming(RegisterBatch batch)
     int rest = timing.period - exposure;
     if (waits && !state.partial) rest = std::max(ReadoutLines() + generation.timerLines - exposure, 0);
     if (Is(Prop::GlobalShutter)) rest = std::max(rest, ReadoutLines());
-    rest = std::max<int>(rest, row.leastTimer);
+    rest = std::max<int>(rest, row.minTimer);
 
     batch.WriteTimer(frameTimer, timing.frame - 1);
     batch.WriteTimer(lineTimer, state.clock.line - untimedClocks);
@@ -296,11 +296,11 @@ Flash ImxSensor::GlobalFlash() const
         return Flash{static_cast<int32_t>(delay), whole(duration), whole(offset)};
     };
     if (!model.globalShutter) {
-        constexpr double leastFlash = 40;
+        constexpr double minFlash = 40;
         const double offset = (IsTriggered() ? timing.shutter + row.flashLines : row.freeFlashLines) * line;
-        const double delay = Is(Prop::GlobalShutter) ? leastFlash - offset : share.area.Height() * line;
+        const double delay = Is(Prop::GlobalShutter) ? minFlash - offset : share.area.Height() * line;
         const double duration = Is(Prop::GlobalShutter) ? exposure : exposure - delay;
-        return duration < leastFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
+        return duration < minFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
     }
     double offset = IsTriggered() ? row.flashLines * line
                                   : (std::max<double>(timing.shutter - earliestDelayed, 0) - 0.5) * line;

@@ -91,11 +91,11 @@ void MicronSensor::Send(std::span<const Register> registers)
 }
 
 // If the record can't be read, the camera counts as one without a calibration.
-Calibration micron::ReadCalibration(CDriver &driver, uint8_t leastVersion)
+Calibration micron::ReadCalibration(CDriver &driver, uint8_t minVersion)
 {
     Calibration record{};
     CodeOf([&] { record = driver.ReadMemory<Calibration>(memoryMap.micronCalibration); });
-    const bool valid = record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= leastVersion;
+    const bool valid = record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= minVersion;
     return valid ? record : Calibration();
 }
 
@@ -257,10 +257,10 @@ Clocks MicronSensor::PixelClocks() const
     const BoardClocks &clocks = ClocksOfBoard();
     if (const uint32_t fixed = PowerUpSteps::fixedMHz; model.start.HasFixedClock(id))
         return {fixed, fixed, fixed};
-    if (clocks.ids[0]) return {clocks.least, clocks.limit, clocks.standard, clocks.step};
+    if (clocks.ids[0]) return {clocks.min, clocks.limit, clocks.standard, clocks.step};
     const uint32_t factor = ColumnFactor();
-    return {.min = std::max(clocks.least, factor > 1 ? factor * clocks.leastPerFactor : 0),
-            .max = std::min(clocks.most + factor * clocks.mostPerFactor, clocks.limit),
+    return {.min = std::max(clocks.min, factor > 1 ? factor * clocks.minPerFactor : 0),
+            .max = std::min(clocks.max + factor * clocks.maxPerFactor, clocks.limit),
             .standard = clocks.standard,
             .unlocked = clockUnlocked ? row.unlockedClock : 0};
 }
@@ -268,8 +268,7 @@ Clocks MicronSensor::PixelClocks() const
 void MicronSensor::SettleClock()
 {
     const uint32_t factor = ColumnFactor();
-    Require(factor == 1 || state.clockMHz >= factor * ClocksOfBoard().leastPerFactor,
-            error::invalidPixelClock);
+    Require(factor == 1 || state.clockMHz >= factor * ClocksOfBoard().minPerFactor, error::invalidPixelClock);
     Programmed::SettleClock();
 }
 
@@ -278,14 +277,14 @@ LineTiming MicronSensor::Timing() const
     const double clock = 1 / (state.clockMHz * 1000.0); // ms
     const double line = PresentLine().clocks * clock;
     const std::optional<int> unblanked = state.triggered ? row.shutter.triggeredMore : row.shutter.freeMore;
-    const int leastBlank = safeTiming ? row.blank.leastSafe : row.blank.least;
+    const int minBlank = safeTiming ? row.blank.minSafe : row.blank.min;
     return {.line = line,
             .height = share.area.Height(),
             .beside = share.Factors().height > 1 ? row.besideReduced : row.beside,
-            .leastBlank = leastBlank,
-            .mostBlank = state.triggered && row.blank.leastIfTriggered ? leastBlank : row.blank.most,
-            .leastShutter = row.shutter.least,
-            .mostShutter = share.area.Height() + unblanked.value_or(state.blank + row.shutter.more),
+            .minBlank = minBlank,
+            .maxBlank = state.triggered && row.blank.minIfTriggered ? minBlank : row.blank.max,
+            .minShutter = row.shutter.min,
+            .maxShutter = share.area.Height() + unblanked.value_or(state.blank + row.shutter.more),
             .offset = row.shutter.moreLines * line - row.shutter.earlyClocks * clock,
             .blankRounding = row.blank.rounding,
             .shutterRounding = row.shutter.rounding};
@@ -299,7 +298,7 @@ void MicronSensor::Settle()
     const LineTiming timing = Timing();
     state.shutter = timing.ShutterFor(state.exposure);
     state.exposure = timing.Exposure(state.shutter);
-    state.frameRate = 1000 / timing.FrameTime(std::min(state.blank, timing.mostBlank));
+    state.frameRate = 1000 / timing.FrameTime(std::min(state.blank, timing.maxBlank));
 }
 
 Flash MicronSensor::GlobalFlash() const

@@ -61,9 +61,9 @@ struct Line {
 
 // The clocks on some types of board. f is the factor by which the chip bins or subsamples columns.
 struct BoardClocks {
-    uint8_t firstBoard, lastBoard;       // types
-    uint32_t least, leastPerFactor;      // with f above 1 at least f * leastPerFactor
-    uint32_t most, mostPerFactor, limit; // most + f * mostPerFactor, up to the limit
+    uint8_t firstBoard, lastBoard;     // types
+    uint32_t min, minPerFactor;        // with f above 1 at least f * minPerFactor
+    uint32_t max, maxPerFactor, limit; // max + f * maxPerFactor, up to the limit
     uint32_t standard;
     // If ids are named, the row is only for them. Their cameras only make clocks in these steps, even if
     // settings unlock higher ones.
@@ -106,8 +106,8 @@ struct Darkness {
     bool operator==(const Darkness &) const = default;
 };
 
-using Calibration = std::array<uint8_t, 40>; // as the factory has left it in the camera
-Calibration ReadCalibration(CDriver &driver, uint8_t leastVersion); // only zeros: there is none
+using Calibration = std::array<uint8_t, 40>;                      // as the factory has left it in the camera
+Calibration ReadCalibration(CDriver &driver, uint8_t minVersion); // only zeros: there is none
 
 // ---- Models
 
@@ -147,14 +147,14 @@ struct MicronModel {
         besideReduced = beside; // LineTiming::beside: usually, and while rows are binned or subsampled
     struct {
         uint8_t address = chips::micron::frameBlank;
-        int least, leastSafe = least, most;
+        int min, minSafe = min, max;
         std::optional<int> triggered = {}; // the register's value while triggers start the frames
         LineTiming::Rounding rounding = LineTiming::down;
-        bool leastIfTriggered = false; // while triggers start the frames, the frame rate is the highest
+        bool minIfTriggered = false; // while triggers start the frames, the frame rate is the highest
     } blank;
     struct {
         uint8_t address = chips::micron::shutterRows;
-        int least = 1;
+        int min = 1;
         // The longest exposure has the lines of the area and the blanking, and `more`. Where freeMore
         // (without a trigger) or triggeredMore is set, it has the lines of the area and that number, without
         // the blanking.

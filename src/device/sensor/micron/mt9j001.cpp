@@ -74,7 +74,7 @@ uint32_t ColorGainCode(int gain)
 constexpr Model RowOf(bool scales, bool color)
 {
     return {.type = formats::SensorNamed(scales ? "MT9J001" : "MT9J001F"),
-            .areas = {.least = {448, 4}, .positionStep = {8, 2}},
+            .areas = {.min = {448, 4}, .positionStep = {8, 2}},
             .globalShutter = false,
             .frames = {.extraColumns = 2},
             .start = {.supplyClock = 24, .boardClock = false},
@@ -191,8 +191,8 @@ void Mt9j001::Write(Frames frames)
 AoiLimits Mt9j001::Limits() const
 {
     AoiLimits limits = Programmed::Limits();
-    limits.least.width =
-        RoundDown(static_cast<int>(model.areas.least.width / state.scaler.factor), limits.sizeStep.width);
+    limits.min.width =
+        RoundDown(static_cast<int>(model.areas.min.width / state.scaler.factor), limits.sizeStep.width);
     return limits;
 }
 

@@ -11,7 +11,7 @@ using namespace chips::mt9j001;
 
 namespace {
 
-constexpr uint32_t leastClock = 5, mostClock = 100; // MHz
+constexpr uint32_t minClock = 5, maxClock = 100; // MHz
 
 // From the board's 24 MHz the chip makes two clocks: the pixel clock, and one of twice that to read its
 // pixels.
@@ -33,7 +33,7 @@ constexpr Pll plls[] = {
 // clang-format on
 
 // The more the scaler shrinks the picture, the less the link has to carry.
-uint32_t MostClockOnUsb(double scale)
+uint32_t MaxClockOnUsb(double scale)
 {
     // Scales in 16ths; each allows 1 MHz more.
     constexpr int steps[] = {17, 18, 20, 21, 22, 24, 25, 26, 28, 29, 30, 32};
@@ -50,11 +50,11 @@ Clocks Mt9j001::PixelClocks() const
 {
     const BoardFacts &facts = board.Facts();
     Require(std::ranges::count(micron::firstBoards, facts.type) != 0, error::invalidCameraType);
-    const uint32_t most = facts.IsUsb()                 ? MostClockOnUsb(state.scaler.factor)
-                          : HasGlobalShutter()          ? 68
-                          : share.binning.FactorX() > 1 ? mostClock
-                                                        : 90;
-    return {.min = leastClock, .max = most, .standard = 24, .unlocked = clockUnlocked ? mostClock : 0};
+    const uint32_t max = facts.IsUsb()                 ? MaxClockOnUsb(state.scaler.factor)
+                         : HasGlobalShutter()          ? 68
+                         : share.binning.FactorX() > 1 ? maxClock
+                                                       : 90;
+    return {.min = minClock, .max = max, .standard = 24, .unlocked = clockUnlocked ? maxClock : 0};
 }
 
 void Mt9j001::WriteClock()
@@ -92,8 +92,8 @@ Rect Mt9j001::BeforeScaler(const Rect &area) const
 int Mt9j001::LineLength(int width) const
 {
     const int factor = share.Factors().width;
-    const int least = factor > 1 ? 3264 : 1648, blank = factor > 1 ? 2082 : 1134;
-    const int length = std::max({least, blank + width / (2 * factor) + 1, 2 * (width + 2) + 94});
+    const int min = factor > 1 ? 3264 : 1648, blank = factor > 1 ? 2082 : 1134;
+    const int length = std::max({min, blank + width / (2 * factor) + 1, 2 * (width + 2) + 94});
     return factor == 4 ? length * 5 / 8 : length;
 }
 
@@ -111,10 +111,10 @@ LineTiming Mt9j001::Timing() const
     };
     return {.line = length * clock,
             .height = window.Height(),
-            .leastBlank = blank(share.subsampling.FactorY() > 1 ? 265 : 145),
-            .mostBlank = blank(16000),
-            .leastShutter = 3,
-            .mostShutter = static_cast<int>(window.Height() + state.blank - 0.5 - overhead / length),
+            .minBlank = blank(share.subsampling.FactorY() > 1 ? 265 : 145),
+            .maxBlank = blank(16000),
+            .minShutter = 3,
+            .maxShutter = static_cast<int>(window.Height() + state.blank - 0.5 - overhead / length),
             .offset = overhead * clock,
             .blankRounding = LineTiming::nearest,
             .shutterRounding = LineTiming::nearest};
@@ -132,7 +132,7 @@ void Mt9j001::Settle()
     Require(state.automaticBlackLevel);
     if (state.blankedFor != state.scaler) ChooseFrameRate(state.frameRate);
     const LineTiming frame = Timing();
-    state.blank = std::clamp(state.blank, frame.leastBlank, frame.mostBlank);
+    state.blank = std::clamp(state.blank, frame.minBlank, frame.maxBlank);
     state.frameRate = 1000 / frame.FrameTime(state.blank);
     state.shutter = Timing().ShutterFor(state.exposure); // the new blanking limits it
     state.exposure = frame.Exposure(state.shutter);

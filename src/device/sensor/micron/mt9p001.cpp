@@ -83,7 +83,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
     };
     return {
         .common = {.type = formats::SensorNamed(revised ? "MT9P001R" : "MT9P001"),
-                   .areas = {.least = {32, 4}},
+                   .areas = {.min = {32, 4}},
                    .globalShutter = false,
                    .frames = {.extraColumns = 2},
                    .start = {.fixedClock = {72, 73}},
@@ -107,8 +107,8 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .unlockedClock = 128,
         .frameRate = 3,
         .line = nullptr,
-        .blank = {.least = 48, .most = 2047, .triggered = 8},
-        .shutter = {.least = 2, .more = -2, .moreLines = -1},
+        .blank = {.min = 48, .max = 2047, .triggered = 8},
+        .shutter = {.min = 2, .more = -2, .moreLines = -1},
         .gains = {.master = globalGain, .colors = colorGains},
         .boost = std::span(boost).first(color ? 2 : 0),
         .calibrationVersion = 4,

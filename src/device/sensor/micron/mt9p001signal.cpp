@@ -12,7 +12,7 @@ struct Pattern {
     uint32_t image;
     uint8_t code;
     uint8_t takesValue = 0; // register
-    uint16_t most = 0;
+    uint16_t max = 0;
     uint16_t green = 0, red = 0, blue = 0; // brightness; bars take turns with that of green and of blue
 };
 constexpr Pattern patterns[] = {
@@ -56,8 +56,8 @@ void Mt9p001::DescribeGains(RegisterBatch &batch) const
 Amplification Mt9p001::AmplificationAt(int gain) const
 {
     if (!IsColor()) return {Percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0))};
-    const int reached = revised && gain > 8 ? (gain - 1) | 1 : gain, least = 9 + revised;
-    uint32_t master = Percent((reached + 9) / 9.0), color = Percent(double(gain / 2 + least) / least);
+    const int reached = revised && gain > 8 ? (gain - 1) | 1 : gain, min = 9 + revised;
+    uint32_t master = Percent((reached + 9) / 9.0), color = Percent(double(gain / 2 + min) / min);
     if (revised) { // as it was measured
         master = static_cast<uint32_t>((master - 100) * 1.02 + 100);
         color = static_cast<uint32_t>((color - 100) / 1.04 + 100);
@@ -77,7 +77,7 @@ void Mt9p001::DescribeBlackLevel(RegisterBatch &batch) const
 
 std::pair<uint32_t, uint32_t> Mt9p001::TestImageRange(uint32_t image) const
 {
-    return {0, PatternOf(image).most};
+    return {0, PatternOf(image).max};
 }
 
 void Mt9p001::DescribeTestImage(RegisterBatch &batch) const

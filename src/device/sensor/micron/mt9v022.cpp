@@ -18,8 +18,8 @@ double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
 Line LineOf(const Share &picture, bool)
 {
     const int x = picture.binning.FactorX(), width = picture.area.Width() * x;
-    const int least = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
-    const int blank = width < 640 ? least - width : 113;
+    const int min = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
+    const int blank = width < 640 ? min - width : 113;
     return {width + blank + 1, blank};
 }
 
@@ -91,8 +91,8 @@ constinit const MicronModel micron::mt9v022{
     .boards = boards,
     .frameRate = 30,
     .line = LineOf,
-    .blank = {.least = 50, .leastSafe = 80, .most = 31743, .triggered = 4},
-    .shutter = {.address = shutterRows, .least = 3, .more = -2, .moreLines = 1, .earlyClocks = 255},
+    .blank = {.min = 50, .minSafe = 80, .max = 31743, .triggered = 4},
+    .shutter = {.address = shutterRows, .min = 3, .more = -2, .moreLines = 1, .earlyClocks = 255},
     .gains = {gains, GainFactor, gain},
     .boost = boost,
     .gamma = companding,

@@ -27,8 +27,8 @@ double Mt9v022::FrameRate()
 LineTiming Mt9v022::Timing() const
 {
     LineTiming timing = MicronSensor::Timing();
-    if (Runs(autoExposure)) timing.leastShutter = 1;
-    if (Runs(autoFrameRate)) timing.mostShutter = longestRegulated;
+    if (Runs(autoExposure)) timing.minShutter = 1;
+    if (Runs(autoFrameRate)) timing.maxShutter = longestRegulated;
     return timing;
 }
 
@@ -40,14 +40,12 @@ double Mt9v022::Exposure()
 void Mt9v022::Settle()
 {
     Require(state.hdr.points.size() == 1 || state.hdr.points.size() == 2, error::unspecified);
-    const auto within = [](double value, double least, double most) {
-        return value >= least && value <= most;
-    };
+    const auto within = [](double value, double min, double max) { return value >= min && value <= max; };
     for (const auto &[x, y] : state.hdr.points)
         Require(within(x, lowestKnee, 100) && within(y, lowestKnee, 100));
     const AutomaticSettings &set = state.automatics;
     Require(within(set.reference, 0, 255) && within(set.speed, 0, 100) &&
-            within(set.interval, leastInterval, mostInterval) && within(set.highestGain, 0, 100));
+            within(set.interval, minInterval, maxInterval) && within(set.highestGain, 0, 100));
     MicronSensor::Settle();
 }
 
@@ -115,7 +113,7 @@ void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
     for (const uint32_t skip : {exposureInterval, gainInterval}) batch.Put(skip, set.interval);
     batch.Put(highestGain, GainCode(set.highestGain));
     const int longest = Timing().ShutterFor(Runs(autoFrameRate) ? 0 : set.longestExposure);
-    batch.Put(highestShutter, std::clamp(longest, row.shutter.least, longestRegulated));
+    batch.Put(highestShutter, std::clamp(longest, row.shutter.min, longestRegulated));
 
     // The board may still reduce what the chip measures.
     const Size byBoard{share.area.Width() / state.area.Width(), share.area.Height() / state.area.Height()};
@@ -136,7 +134,7 @@ void Mt9v022::Switch(Function function, bool on)
     const auto change = [&] {
         if (!on) return End(function);
         state.automatics.running |= function;
-        if (function == autoFrameRate) state.blank = Timing().leastBlank;
+        if (function == autoFrameRate) state.blank = Timing().minBlank;
     };
     Reprogram(change, Frames::KeepRunning);
 }
@@ -189,7 +187,7 @@ void Mt9v022::Set(Value value, double to)
             },
             Frames::KeepRunning);
     case Value::Interval:
-        return Adjust(set.interval, std::clamp(number, leastInterval, mostInterval));
+        return Adjust(set.interval, std::clamp(number, minInterval, maxInterval));
     case Value::LongestExposure:
         return Adjust(set.longestExposure, to);
     case Value::HighestGain:

@@ -52,8 +52,8 @@ constinit const MicronModel mt9v403{
     .frameRate = 30,
     .line = [](const Share &, bool) { return Line{671, 0}; },
     .beside = 3,
-    .blank = {.least = 59, .most = 255, .triggered = 0},
-    .shutter = {.least = 3, .freeMore = 3},
+    .blank = {.min = 59, .max = 255, .triggered = 0},
+    .shutter = {.min = 3, .freeMore = 3},
     .gains = {gains, [](int code) { return code / 2.0; }, 0, {v403::redGain, v403::green1Gain, v403::green2Gain, v403::blueGain}},
     .signal = DescribeBlackLevel,
 };

@@ -87,7 +87,7 @@ constexpr ColorMatrices colors{0x107,
                                 {{1.08, -0.02, -0.06, -0.2, 1.4, -0.2, 0.0, -0.55, 1.55}, {6, 0, 6}},
                                 {{1.05, -0.05, 0.0, -0.3, 1.5, -0.2, 0.0, -0.55, 1.55}, {3, 0, 7}}}};
 
-constexpr int mostGain = 100, lastFineGain = 52;
+constexpr int maxGain = 100, lastFineGain = 52;
 
 // Cameras in which the sensor has an oscillator of its own begin one step higher.
 int GainCode(const Sensor &chip, int gain)
@@ -99,9 +99,9 @@ int GainCode(const Sensor &chip, int gain)
 Amplification GainFactors(const Sensor &chip, int gain)
 {
     const int code = GainCode(chip, gain);
-    const auto factor = static_cast<uint32_t>(gain == mostGain ? 1300
-                                              : code <= 64     ? 10 * (code - 1)
-                                                               : 80 * (code - 96) + 660);
+    const auto factor = static_cast<uint32_t>(gain == maxGain ? 1300
+                                              : code <= 64    ? 10 * (code - 1)
+                                                              : 80 * (code - 96) + 660);
     return {factor, factor};
 }
 
@@ -143,7 +143,7 @@ void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
     if (const int gain = settings.gains.master; sensor.IsColor())
         sensor.DescribeColorGains(batch, code);
     else
-        batch.Put(globalGain, gain == mostGain && image != VX_TEST_IMAGE_BLACK ? highestCode : code(gain));
+        batch.Put(globalGain, gain == maxGain && image != VX_TEST_IMAGE_BLACK ? highestCode : code(gain));
 
     const Calibration &record = sensor.GetCalibration();
     const bool ownBias = record[9] == 0x34 && record[10] == 0x4E && !record[11] && record[12];
@@ -297,7 +297,7 @@ constinit const MicronModel mt9d001{
     .frameRate = 10,
     .line = d001::LineOf,
     .beside = 3,
-    .blank = {.least = 32, .leastSafe = 157, .most = 2047},
+    .blank = {.min = 32, .minSafe = 157, .max = 2047},
     .shutter = {},
     .gains = {d001::gains, [](int code) { return (code < 64 ? code / 8.0 : code - 88) * 0.8; }, globalGain, colorGains},
     .boost = d001::boost,
@@ -306,7 +306,7 @@ constinit const MicronModel mt9d001{
 
 constinit const MicronModel mt9m001{
     .common = {.type = formats::SensorNamed("MT9M001"),
-               .areas = {.least = {32, 4}},
+               .areas = {.min = {32, 4}},
                .globalShutter = false,
                .frames = {.extraColumns = 2},
                .start = {.fixedClock = {60, 61}},
@@ -329,7 +329,7 @@ constinit const MicronModel mt9m001{
     .frameRate = 10,
     .line = [](const Share &picture, bool) { return Line{std::max(picture.area.Width(), 230) + 322, 0x60}; },
     .beside = 1,
-    .blank = {.least = 48, .leastSafe = 148, .most = 2047, .rounding = LineTiming::nearest},
+    .blank = {.min = 48, .minSafe = 148, .max = 2047, .rounding = LineTiming::nearest},
     .shutter = {.rounding = LineTiming::nearest},
     .flashOffset = {8},
     .gains = {.colors = colorGains, .factors = m001::GainFactors},
@@ -367,7 +367,7 @@ constinit const MicronModel mt9t001{
     .frameRate = 5,
     .line = t001::LineOf,
     .beside = 3,
-    .blank = {.least = 31, .leastSafe = 176, .most = 2046, .triggered = 3, .leastIfTriggered = true},
+    .blank = {.min = 31, .minSafe = 176, .max = 2046, .triggered = 3, .minIfTriggered = true},
     .shutter = {.triggeredMore = 3},
     .flashOffset = {4},
     .gains = {.colors = colorGains, .factors = t001::GainFactors},

@@ -165,7 +165,7 @@ constexpr Field extended[] = {
 // clang-format off
 constinit const MicronModel mt9d131{
     .common = {.type = formats::SensorNamed("MT9D131"),
-               .areas = {.least = {32, 4}},
+               .areas = {.min = {32, 4}},
                .globalShutter = false,
                .frames = {.extraColumns = 2},
                .colors = &d131::colors,
@@ -189,7 +189,7 @@ constinit const MicronModel mt9d131{
     .boardClocks = 2,
     .frameRate = 10,
     .line = d131::LineOf,
-    .blank = {.least = 36, .most = 32767, .triggered = 0x7FFF},
+    .blank = {.min = 36, .max = 32767, .triggered = 0x7FFF},
     .shutter = {.earlyClocks = 262, .rounding = LineTiming::nearest},
     .flashOffset = {12, -26, 100},
     .gains = {.colors = colorGains,
@@ -202,7 +202,7 @@ constinit const MicronModel mt9d131{
 
 constinit const MicronModel mt9m131{
     .common = {.type = formats::SensorNamed("MT9M131"),
-               .areas = {.least = {32, 4}},
+               .areas = {.min = {32, 4}},
                .globalShutter = false,
                .frames = {.extraColumns = 2},
                .supplies = {.standby = 2, .fullRateStandby = 6},
@@ -223,7 +223,7 @@ constinit const MicronModel mt9m131{
     .line = m131::LineOf,
     .beside = 2,
     .besideReduced = 0,
-    .blank = {.least = 42, .most = 32767},
+    .blank = {.min = 42, .max = 32767},
     .shutter = {},
     .flashOffset = {2, -26, 100},
     .gains = {.colors = colorGains,

@@ -46,12 +46,12 @@ void Thermometer::Start(CDriver &driver)
 
 double Thermometer::Read(CDriver &driver)
 {
-    constexpr size_t mostReadings = 5;
+    constexpr size_t maxReadings = 5;
     if (readings.empty() || oslib::Clock::now() - lastRead > std::chrono::seconds(1)) {
         const uint32_t count =
             Wiring{Wiring::Transport::I2c, I2cBus(thermometerAddress, 0, 2)}.Read(driver, 0) & 0x3FF;
         readings.push_back(std::sqrt(2.1962e6 + (1.8639 - count * 0.002) / 3.88e-6) - 1481.96);
-        if (readings.size() > mostReadings) readings.pop_front();
+        if (readings.size() > maxReadings) readings.pop_front();
         lastRead = oslib::Clock::now();
     }
     return std::accumulate(readings.begin(), readings.end(), 0.0) / static_cast<double>(readings.size());
@@ -73,7 +73,7 @@ struct Mt9p111::Commands {
     {
         Require(chip.SendsJpeg(), error::accessDenied);
         factor = std::round(factor * 100) / 100;
-        Require(factor <= chip.mostZoom);
+        Require(factor <= chip.maxZoom);
         chip.Adjust(chip.state.module.zoom, factor);
     }
 

@@ -93,7 +93,7 @@ void Mt9p111::FollowFocus()
 
 void Mt9p111::SearchOnce()
 {
-    constexpr int mostLooks = 1200;
+    constexpr int maxLooks = 1200;
     Require(IsPowered(), error::standby);
     if (state.module.focusesItself) return WriteUncached(searchTrigger, 1, 1);
     if (search) return;
@@ -102,7 +102,7 @@ void Mt9p111::SearchOnce()
     WriteUncached(searchTrigger, 1, 1);
     search = std::make_shared<std::monostate>();
     focusState = VX_FOCUS_SEARCHING;
-    LookAtSearch(mostLooks);
+    LookAtSearch(maxLooks);
 }
 
 void Mt9p111::LookAtSearch(int looksLeft)

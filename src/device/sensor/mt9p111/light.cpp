@@ -4,8 +4,8 @@
 namespace sensor::mt9p111 {
 namespace {
 
-constexpr double leastGainCode = 76, gainStep = 4.32;
-int GainCode(int gain) { return static_cast<int>(gain * gainStep + leastGainCode); }
+constexpr double minGainCode = 76, gainStep = 4.32;
+int GainCode(int gain) { return static_cast<int>(gain * gainStep + minGainCode); }
 
 // The chip's ratios for an offset of 0. They fall as the application's offsets rise.
 constexpr int redWithout = 143, blueWithout = 128;
@@ -69,7 +69,7 @@ double Mt9p111::Exposure()
 int Mt9p111::ReachedGain()
 {
     if (!IsPowered()) return state.gains.master;
-    return std::clamp(static_cast<int>((ReadUncached(analogGain) - leastGainCode) / gainStep + 0.5), 0, 100);
+    return std::clamp(static_cast<int>((ReadUncached(analogGain) - minGainCode) / gainStep + 0.5), 0, 100);
 }
 
 ModuleSettings::Balance Mt9p111::ReachedBalance()

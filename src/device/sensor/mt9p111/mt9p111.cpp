@@ -12,7 +12,7 @@ constexpr AddressRange uncached[] = {
 constexpr Model row{
     .type = formats::SensorNamed("MT9P111"),
     .withoutClockSearch = {522, 523},
-    .areas = {.least = {320, 240}, .sizeStep = {4, 1}},
+    .areas = {.min = {320, 240}, .sizeStep = {4, 1}},
     .globalShutter = false,
     .frames = {.bufferParameter = 1280, .firstByteMissing = true},
     .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
@@ -83,7 +83,7 @@ void Mt9p111::Settle()
     ModuleSettings &module = state.module;
     offers.Check(module);
     Require((state.automatics.running & ~autoBoth) == 0, error::notSupported);
-    module.zoom = SendsJpeg() ? std::min(std::round(module.zoom * 100) / 100, mostZoom) : 1;
+    module.zoom = SendsJpeg() ? std::min(std::round(module.zoom * 100) / 100, maxZoom) : 1;
     module.digitalGain = std::clamp(module.digitalGain, 1, 1023);
     const LineTiming timing = Timing();
     state.frameRate = 1000 / timing.FrameTime(timing.BlankFor(state.frameRate));
@@ -138,7 +138,7 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     registers.Write(limits);
     Give(Order::Refresh);
     if (otherPicture) {
-        mostZoom = std::max(ReadUncached(zoomLimit) / 100.0, 1.0);
+        maxZoom = std::max(ReadUncached(zoomLimit) / 100.0, 1.0);
         Resolve(Frames::KeepRunning);
     }
     FollowFocus();

@@ -114,7 +114,7 @@ private:
     const Format &FormatNow() const;
     const Pace &PaceNow() const;
     LineTiming Timing() const;
-    double MostZoom() const override { return mostZoom; }
+    double MaxZoom() const override { return maxZoom; }
     List PictureList() const;
     List ClockList() const;
     List FrameList() const;
@@ -164,7 +164,7 @@ private:
     RegisterCache passing{board.Driver(), wiring};
     bool halfWritten = false; // the last change has failed on its way
     uint32_t shading = 0;     // the preset that the chip has; 0: unknown
-    double mostZoom = 4;
+    double maxZoom = 4;
 
     // The exposure that the chip's automatics have reached: in time, and in lines of the chip.
     struct {

@@ -93,12 +93,12 @@ LineTiming Mt9p111::Timing() const
     const double rate =
         2 * reference * (pace.pll & 0xFF) / ((pace.pll >> 8) + 1) / ((pace.dividers & 15) + 1);
     LineTiming timing{.line = pace.lineClocks / rate,
-                      .leastBlank = FormatNow().binned ? 1059 : 2031,
-                      .leastShutter = 4,
+                      .minBlank = FormatNow().binned ? 1059 : 2031,
+                      .minShutter = 4,
                       .blankRounding = LineTiming::nearest,
                       .shutterRounding = LineTiming::nearest};
-    timing.mostBlank = std::clamp(static_cast<int>(longestFrame / timing.line), timing.leastBlank, 0xFFFF);
-    timing.mostShutter = timing.BlankFor(state.frameRate);
+    timing.maxBlank = std::clamp(static_cast<int>(longestFrame / timing.line), timing.minBlank, 0xFFFF);
+    timing.maxShutter = timing.BlankFor(state.frameRate);
     return timing;
 }
 

@@ -20,7 +20,7 @@ constexpr ColorMatrices colors{
 
 constexpr NationalModel national9628{
     .common = {.type = formats::SensorNamed("National9628"),
-               .areas = {.least = {64, 4}},
+               .areas = {.min = {64, 4}},
                .globalShutter = false,
                .frames = {.timeoutFactor = 3},
                .supplies = {.hasStandby = false},
@@ -30,15 +30,15 @@ constexpr NationalModel national9628{
                .blackLevel = 115,
                .adjustsOffset = true,
                .hotPixels = {.byThresholds = true}},
-    .mostClock = 14,
+    .maxClock = 14,
     .standardClock = 12,
-    .leastReducedClock = 10,
+    .minReducedClock = 10,
     .frameRate = 20,
     .lineClocks = 780,
-    .leastBlank = 21,
-    .leastSafeBlank = 32,
-    .mostBlank = 4095,
-    .mostShutter = 4095,
+    .minBlank = 21,
+    .minSafeBlank = 32,
+    .maxBlank = 4095,
+    .maxShutter = 4095,
     .lastFrames = 2,
 };
 

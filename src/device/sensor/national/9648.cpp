@@ -32,16 +32,16 @@ constexpr NationalModel national9648{
                .automatics =
                    VX_AUTO_SUPPORTS_EXPOSURE | VX_AUTO_SUPPORTS_GAIN | VX_AUTO_SUPPORTS_WHITE_BALANCE},
     .bins = true,
-    .mostClock = 27,
+    .maxClock = 27,
     .standardClock = 20,
-    .leastReducedClock = 8,
+    .minReducedClock = 8,
     .frameRate = 10,
     .lineClocks = 183,
     .clocksPerColumn = 1,
-    .leastBlank = 36,
-    .leastSafeBlank = 94,
-    .mostBlank = 32700,
-    .mostShutter = 1031,
+    .minBlank = 36,
+    .minSafeBlank = 94,
+    .maxBlank = 32700,
+    .maxShutter = 1031,
     .lastFrames = 1,
 };
 

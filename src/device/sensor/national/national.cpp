@@ -7,7 +7,7 @@ namespace sensor {
 namespace {
 
 constexpr AddressRange uncached[] = {{chips::national::update, chips::national::version}};
-constexpr uint32_t leastClock = 5, unlockedClock = 60; // MHz
+constexpr uint32_t minClock = 5, unlockedClock = 60; // MHz
 
 } // namespace
 
@@ -31,15 +31,15 @@ std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const { return Range
 
 Clocks NationalSensor::PixelClocks() const
 {
-    return {.min = share.Factors().width > 1 ? row.leastReducedClock : leastClock,
-            .max = row.mostClock,
+    return {.min = share.Factors().width > 1 ? row.minReducedClock : minClock,
+            .max = row.maxClock,
             .standard = row.standardClock,
             .unlocked = clockUnlocked ? unlockedClock : 0};
 }
 
 void NationalSensor::SettleClock()
 {
-    Require(share.Factors().width == 1 || state.clockMHz >= row.leastReducedClock, error::invalidPixelClock);
+    Require(share.Factors().width == 1 || state.clockMHz >= row.minReducedClock, error::invalidPixelClock);
     Programmed::SettleClock();
 }
 
@@ -47,10 +47,10 @@ LineTiming NationalSensor::Timing() const
 {
     return {.line = (row.lineClocks + row.clocksPerColumn * share.area.Width()) / (state.clockMHz * 1000.0),
             .height = share.area.Height(),
-            .leastBlank = safeTiming ? row.leastSafeBlank : row.leastBlank,
-            .mostBlank = row.mostBlank,
-            .leastShutter = 1,
-            .mostShutter = std::min(share.area.Height() + state.blank, row.mostShutter)};
+            .minBlank = safeTiming ? row.minSafeBlank : row.minBlank,
+            .maxBlank = row.maxBlank,
+            .minShutter = 1,
+            .maxShutter = std::min(share.area.Height() + state.blank, row.maxShutter)};
 }
 
 void NationalSensor::Settle()

@@ -10,11 +10,11 @@ namespace sensor {
 struct NationalModel {
     Model common;
     bool bins = false;
-    uint32_t mostClock, standardClock; // MHz
-    uint32_t leastReducedClock;        // MHz, when columns are binned or subsampled
+    uint32_t maxClock, standardClock; // MHz
+    uint32_t minReducedClock;         // MHz, when columns are binned or subsampled
     double frameRate;
-    int lineClocks, clocksPerColumn = 0; // clocks of a line: so many, and more for each column
-    int leastBlank, leastSafeBlank, mostBlank, mostShutter; // lines; safe: see UsesSafeTiming
+    int lineClocks, clocksPerColumn = 0;              // clocks of a line: so many, and more for each column
+    int minBlank, minSafeBlank, maxBlank, maxShutter; // lines; safe: see UsesSafeTiming
     int lastFrames; // frames that may still come by themselves after a trigger was switched on
 };
 

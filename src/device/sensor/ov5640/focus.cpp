@@ -67,9 +67,9 @@ void Ov5640::SearchOnce()
 
 void Ov5640::StartSearch(bool continuous)
 {
-    const auto [least, most] = offers.lensPlace;
+    const auto [min, max] = offers.lensPlace;
     auto search = focus::Search::Make(continuous ? focus::Strategy::Triggered : focus::Strategy::GoldenRatio,
-                                      {uint32_t(lensPlace), uint32_t(least), uint32_t(most)});
+                                      {uint32_t(lensPlace), uint32_t(min), uint32_t(max)});
     MoveLens(static_cast<int>(search->Start()));
     run = Run{continuous, FocusArea(), std::move(search)};
     focusState = State::Begin;

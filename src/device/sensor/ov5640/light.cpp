@@ -41,8 +41,8 @@ int &Ov5640::ValueOf(Value value)
 
 void Ov5640::Set(Value value, double to)
 {
-    const double most = value == Value::Reference ? 255 : percent.max;
-    Adjust(ValueOf(value), static_cast<int>(std::clamp(to, 0.0, most)));
+    const double max = value == Value::Reference ? 255 : percent.max;
+    Adjust(ValueOf(value), static_cast<int>(std::clamp(to, 0.0, max)));
 }
 
 double Ov5640::Exposure()

@@ -17,7 +17,7 @@ constexpr AddressRange uncached[] = {{systemControl},
 constexpr Model row{
     .type = formats::SensorNamed("OV5640"),
     .withoutClockSearch = {119},
-    .areas = {.least = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
+    .areas = {.min = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
     .globalShutter = false,
     .frames = {.bufferParameter = 512, .firstByteMissing = true},
     .pixelTypes = uint64_t(1) << 38, // JPEG
@@ -42,7 +42,7 @@ constexpr ModuleRow moduleRow{
     .presets = 15,
     .standard =
         {.jpegQuality = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
-    .leastWindow = 10,
+    .minWindow = 10,
 };
 
 } // namespace
@@ -157,7 +157,7 @@ void Ov5640::Settle()
 {
     offers.Check(state.module);
     Require((state.automatics.running & ~autoBoth) == 0, error::notSupported);
-    state.module.zoom = std::min(state.module.zoom, MostZoom());
+    state.module.zoom = std::min(state.module.zoom, MaxZoom());
     const LineTiming timing = Timing();
     state.frameRate = 1000 / timing.FrameTime(timing.BlankFor(state.frameRate));
     if (!Regulates()) state.exposure = timing.Exposure(timing.ShutterFor(state.exposure));

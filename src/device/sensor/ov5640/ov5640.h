@@ -64,7 +64,7 @@ private:
     const Output &OutputNow() const { return SendsJpeg() ? FormatNow().jpeg : FormatNow().plain; }
     const Pace &PaceNow() const;
     LineTiming Timing() const;
-    double MostZoom() const override;
+    double MaxZoom() const override;
     void DescribeWindow(RegisterBatch &batch) const;
     void DescribeTiming(RegisterBatch &batch) const;
 

@@ -34,7 +34,7 @@ std::vector<ImageFormat> Ov5640::Formats() const
 
 const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, share.area, share.binning); }
 
-double Ov5640::MostZoom() const
+double Ov5640::MaxZoom() const
 {
     const Format &format = FormatNow();
     return SendsJpeg() ? double(model.size.width) / format.binning / format.size.width : 1;
@@ -57,7 +57,7 @@ void Ov5640::DescribeWindow(RegisterBatch &batch) const
     batch.Put(scaling, format.size == model.size ? 0 : 0x20, 0x20);
 
     // The more the picture is zoomed, the further it lies from the edges of the window.
-    if (MostZoom() > 1) {
+    if (MaxZoom() > 1) {
         const double width = model.size.width / format.binning, zoom = state.module.zoom;
         const double height = width * format.size.height / format.size.width;
         const int around = !binned ? 8 : bottom - top + 1 == allPixels.height ? 6 : 0; // lines
@@ -87,11 +87,11 @@ LineTiming Ov5640::Timing() const
 {
     const Pace &pace = PaceNow();
     LineTiming timing{.line = 1000 * pace.lineClocks / SensorClock(pace.pll),
-                      .leastBlank = pace.leastLines,
-                      .mostBlank = std::min(pace.mostLines, 0x7FFF),
-                      .leastShutter = 2,
+                      .minBlank = pace.minLines,
+                      .maxBlank = std::min(pace.maxLines, 0x7FFF),
+                      .minShutter = 2,
                       .shutterRounding = LineTiming::nearest};
-    timing.mostShutter = timing.BlankFor(state.frameRate) - 4;
+    timing.maxShutter = timing.BlankFor(state.frameRate) - 4;
     return timing;
 }
 
@@ -109,8 +109,8 @@ void Ov5640::DescribeTiming(RegisterBatch &batch) const
     // The output lags behind the readout by so many lines: those of 0.42 ms, and for the encoder as much of
     // the blanking as is there.
     int delay = static_cast<int>(std::ceil(0.42 / timing.line));
-    if (SendsJpeg()) delay = std::max(delay, int(lines * 68508.0 / 5596992) + lines - pace.leastLines - 4);
-    batch.Put(outputDelay, std::clamp(delay, OutputNow().leastDelay, 255));
+    if (SendsJpeg()) delay = std::max(delay, int(lines * 68508.0 / 5596992) + lines - pace.minLines - 4);
+    batch.Put(outputDelay, std::clamp(delay, OutputNow().minDelay, 255));
 }
 
 } // namespace sensor::ov5640

@@ -12,14 +12,14 @@ struct Pace {
     uint32_t pll; // the values of its four registers
     uint8_t divider;
     int lineClocks;
-    int leastLines, mostLines; // of a frame
+    int minLines, maxLines; // of a frame
 };
 
 // How a format is read out, either for plain or for JPEG frames.
 struct Output {
     Rect window;
     int offsetX, offsetY;             // between the picture and the window's edges, on each side
-    int leastDelay;                   // lines
+    int minDelay;                     // lines
     uint8_t paces[std::size(clocks)]; // for each clock a row of sensor::ov5640::paces
 };
 

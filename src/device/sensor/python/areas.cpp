@@ -22,13 +22,13 @@ Reductions PythonSensor::SupportedReductions() const
             .subsamplingKind = UsualKind()};
 }
 
-int PythonSensor::LeastHeight() const { return IsColor() && !board.WantsRaw() ? 4 : 2; }
+int PythonSensor::MinHeight() const { return IsColor() && !board.WantsRaw() ? 4 : 2; }
 
 AoiLimits PythonSensor::Limits() const
 {
     AoiLimits limits = Sensor::Limits();
-    limits.least.height = LeastHeight();
-    if (state.partial) limits.most.height = partialHeight;
+    limits.min.height = MinHeight();
+    if (state.partial) limits.max.height = partialHeight;
     return limits;
 }
 
@@ -55,9 +55,9 @@ AreaRules PythonSensor::RulesOfAreas() const
     return {.capacity = series.windows,
             .sensor = model.size,
             .strips = {4, 4},
-            .leastArea = step,
+            .minArea = step,
             .step = step,
-            .leastImage = Limits().least,
+            .minImage = Limits().min,
             .placeStep = {series.windowUnit, std::max(unit, IsColor() ? 2 : 1)}};
 }
 
@@ -67,7 +67,7 @@ PartialReadoutRules PythonSensor::OwnReadoutRules() const
     return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
             .imageHeight = share.area.Height(),
-            .leastLines = LeastHeight(),
+            .minLines = MinHeight(),
             .color = IsColor(),
             .secondPlace = true,
             .startHeight = partialHeight};

@@ -11,7 +11,7 @@ namespace {
 
 // The usual pixel clocks, MHz: the highest one of the small and of the large series, and the lowest one.
 constexpr uint32_t usualOfSmall = 288, usualOfLarge = 400;
-constexpr uint32_t leastUsual = 120;
+constexpr uint32_t minUsual = 120;
 
 } // namespace
 
@@ -57,26 +57,26 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     const bool low = more && (calibrating || Opts(lowClocks) || (network && series.kind == Series::small));
     const bool boardConverts = !calibrating && board.ConvertsInCamera();
 
-    uint32_t most = 0; // MHz
+    uint32_t max = 0; // MHz
     if (series.kind == Series::tiny) {
-        most = more ? 80 : network || (facts.IsUsb3() && facts.persistentMemory) ? 70 : 30;
+        max = more ? 80 : network || (facts.IsUsb3() && facts.persistentMemory) ? 70 : 30;
     } else if (series.kind == Series::small) {
         if (!more)
-            most = !network ? usualOfSmall : plain ? 152 : 136;
+            max = !network ? usualOfSmall : plain ? 152 : 136;
         else
-            most = !network ? 320 : longRows ? 120 : 136;
-        if (boardConverts) most = std::min(most, more && !low ? 256u : 200u);
+            max = !network ? 320 : longRows ? 120 : 136;
+        if (boardConverts) max = std::min(max, more && !low ? 256u : 200u);
     } else {
         if (network)
-            most = plain && !more ? 160 : 120;
+            max = plain && !more ? 160 : 120;
         else
-            most = !more ? usualOfLarge : IsColor() ? 448 : 480;
-        if (boardConverts) most = std::min(most, 200u);
+            max = !more ? usualOfLarge : IsColor() ? 448 : 480;
+        if (boardConverts) max = std::min(max, 200u);
     }
 
-    const uint32_t least = low || series.kind == Series::tiny ? 0 : leastUsual;
-    std::vector<uint32_t> list(std::ranges::lower_bound(series.clocks, least),
-                               std::ranges::upper_bound(series.clocks, most));
+    const uint32_t min = low || series.kind == Series::tiny ? 0 : minUsual;
+    std::vector<uint32_t> list(std::ranges::lower_bound(series.clocks, min),
+                               std::ranges::upper_bound(series.clocks, max));
     if (calibrating) std::erase(list, 316); // it uses the table of 320 MHz
     // With 8 bits on the link there is one clock less, and the fastest ones lie further apart.
     if (series.kind == Series::large && Opts(eightBitLink)) {
@@ -109,9 +109,8 @@ uint32_t PythonSensor::Converters(uint32_t colorMode, uint32_t mask) const
 {
     const bool raw = formats::LayoutOf(colorMode).raw;
     if (!raw && IsColor() && (share.SensorArea().Height() == 2 || state.hdr.on)) return 0;
-    const uint32_t mostOnNetwork = series.kind == Series::large ? 120 : 136;
-    const bool tooFast =
-        board.Facts().IsNetwork() ? state.clockMHz > mostOnNetwork : !raw && LinkClass() == 4;
+    const uint32_t maxOnNetwork = series.kind == Series::large ? 120 : 136;
+    const bool tooFast = board.Facts().IsNetwork() ? state.clockMHz > maxOnNetwork : !raw && LinkClass() == 4;
     if (tooFast && !formats::IsPlain(colorMode)) return 0;
     return !raw && LinkClass() > 1 ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
 }

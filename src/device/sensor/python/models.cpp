@@ -86,7 +86,7 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
     const bool isLarge = series.kind == Series::large, isTiny = series.kind == Series::tiny;
     const Size step{isLarge ? 16 : 8, 2};
     return {.type = formats::SensorNamed(name),
-            .areas = {.least = {isLarge ? 128 : 120, 2}, .positionStep = step, .sizeStep = step},
+            .areas = {.min = {isLarge ? 128 : 120, 2}, .positionStep = step, .sizeStep = step},
             .ownPower = true,
             .colors = &colors,
             .blackLevelKinds = {.switches = true},

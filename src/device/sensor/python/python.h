@@ -162,7 +162,7 @@ private:
     void DescribeTiming(RegisterBatch &batch) const;
 
     // areas.cpp
-    int LeastHeight() const;
+    int MinHeight() const;
     LineCrop DescribeWindows(RegisterBatch &batch) const;
     void CropLines(const LineCrop &crop);
 

@@ -52,8 +52,8 @@ void PythonSensor::DescribeSignal(RegisterBatch &batch) const
 
     // With the automatic, the black level is what the chip aims at; by hand, it is an offset with a sign.
     const bool automatic = state.automaticBlackLevel;
-    const int most = automatic ? (Opts(wideBlackLevel) ? 0x100 : 0x7F) : Opts(wideBlackLevel) ? 0x3FF : 0x1FF;
-    const int level = static_cast<int>(most * state.blackLevel / 255.0 + 0.5);
+    const int max = automatic ? (Opts(wideBlackLevel) ? 0x100 : 0x7F) : Opts(wideBlackLevel) ? 0x3FF : 0x1FF;
+    const int level = static_cast<int>(max * state.blackLevel / 255.0 + 0.5);
     const int offset = level > 0xFF ? std::min(level - 0x100, 0x1FF) << blackOffset
                                     : (0xFF - level) << blackOffset | negativeOffset;
     batch.Put(blackTarget, automatic ? std::min(level, 0xFF) : 0, 0xFF);

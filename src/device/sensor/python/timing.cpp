@@ -12,10 +12,10 @@ using namespace python;
 
 namespace {
 
-constexpr int mostLines = 32767, longLine = 64; // a long line takes 64 times as long as a usual one
-constexpr double shortestFrame = 1000.0 / 3250, leastLongExposure = 500, mostExposure = 1000; // ms
-constexpr double mostTimed = 4278189.825; // ms, of the board's timer
-constexpr double slack = 1e-4;            // so that an exposure of whole lines or ticks stays what it is
+constexpr int maxLines = 32767, longLine = 64; // a long line takes 64 times as long as a usual one
+constexpr double shortestFrame = 1000.0 / 3250, minLongExposure = 500, maxExposure = 1000; // ms
+constexpr double maxTimed = 4278189.825; // ms, of the board's timer
+constexpr double slack = 1e-4;           // so that an exposure of whole lines or ticks stays what it is
 
 int Whole(double value) { return static_cast<int>(value); }
 
@@ -41,7 +41,7 @@ double PaddingOfLarge(const Timing &time, bool shortRows, int width, int rows)
 int Timing::LinesOf(double frameTime) const
 {
     const double lines = frameLines + std::trunc((frameTime - (before + after) + correction) / line + 0.5);
-    return static_cast<int>(std::clamp<double>(lines, 1, mostLines));
+    return static_cast<int>(std::clamp<double>(lines, 1, maxLines));
 }
 
 double Timing::TimeOf(int lines) const
@@ -94,9 +94,9 @@ python::Timing PythonSensor::TimingOf(bool longExposure) const
     }
 
     double lines = unread + 0.175 + (share.binning.FactorY() > 1 ? series.binningLines : 0);
-    if (const int least = model.areas.least.width; width < 720)
-        lines += std::max(84.0 * (720 - width) / (720 - least) -
-                              (0.093 - (width - least) * 0.00015) * (whole.height - rows / Readouts()),
+    if (const int min = model.areas.min.width; width < 720)
+        lines += std::max(84.0 * (720 - width) / (720 - min) -
+                              (0.093 - (width - min) * 0.00015) * (whole.height - rows / Readouts()),
                           0.0);
     time.narrowing = std::max(lines * time.line, board.Facts().Kind().newerNetwork ? 0.1 : 0);
     return time;
@@ -117,7 +117,7 @@ Range PythonSensor::FrameTimes() const
 {
     const python::Timing time = Timing();
     double min = time.Whole(time.readout + time.padding + time.before + time.after + time.narrowing);
-    double max = time.line * mostLines;
+    double max = time.line * maxLines;
     if (state.hdr.on) min += 38 * time.line;
     if (Is(Prop::LongExposure)) {
         const double needed = state.exposure + (share.binning.FactorY() > 1 ? time.readout : 0);
@@ -138,14 +138,14 @@ Range PythonSensor::ExposureRange(bool longExposure) const
     double min = offset + (IsTriggered() ? 0 : line);
     double max = std::max(state.frameLines - time.marginLines, 0) * line + offset;
     if (share.binning.FactorY() > 1) max -= time.readout + time.padding + time.before + time.after;
-    if (longExposure) max = IsTriggered() ? mostTimed : line * 65535;
+    if (longExposure) max = IsTriggered() ? maxTimed : line * 65535;
     if (!Opts(anyExposure)) {
         const auto cut = [&](double ms) {
             if (!IsTriggered()) return Whole((ms - offset) / line + slack) * line + offset;
             return Whole(std::max((ms - Untimed(time)) * 1000 + slack, 1.0)) / 1000.0 + Untimed(time);
         };
-        max = cut(std::min(max, longExposure ? series.longestExposure : mostExposure));
-        min = cut(std::max(min, longExposure ? leastLongExposure : 0));
+        max = cut(std::min(max, longExposure ? series.longestExposure : maxExposure));
+        min = cut(std::max(min, longExposure ? minLongExposure : 0));
     }
     if (state.hdr.on) min += (Whole(time.period * 3424 / line) + 3) * line;
     return {min, std::max(min, max), line};
@@ -224,7 +224,7 @@ double PythonSensor::OverlapThreshold() const
 int PythonSensor::ExposedLines(double exposure) const
 {
     const python::Timing time = Timing();
-    return Whole(std::clamp<double>((exposure - time.exposureOffset) / time.line + 0.5, 0, mostLines));
+    return Whole(std::clamp<double>((exposure - time.exposureOffset) / time.line + 0.5, 0, maxLines));
 }
 
 std::pair<int, int> PythonSensor::HalfLines() const

@@ -18,11 +18,11 @@ Link &StillModule::Awake()
 void StillModule::RefreshFaces()
 {
     // By default the MCB1172 has no limit for the number of faces: it then finds as many as it can.
-    const size_t most = now.faces.most || offers.standard.faces.most ? now.faces.most : traits.mostFaces;
+    const size_t max = now.faces.max || offers.standard.faces.max ? now.faces.max : traits.maxFaces;
     faces.reset();
     Awake();
     const VxTime time = oslib::DateAndTime(oslib::FileTime(std::chrono::system_clock::now()));
-    faces = {ReadFaces(most), oslib::Clock::now()};
+    faces = {ReadFaces(max), oslib::Clock::now()};
     for (VxFace &face : faces->found) face.time = time;
 }
 
@@ -89,15 +89,15 @@ struct StillModule::Commands {
             Row<Switch<&Search::anyPosture, true>> (VX_FACE_ENABLE_ANY_POSTURE),
             Row<Switch<&Search::anyPosture, false>>(VX_FACE_DISABLE_ANY_POSTURE),
             Row<Get<&Search::anyPosture>>          (VX_FACE_GET_ANY_POSTURE),
-            Row<Set<&Search::most>>                (VX_FACE_SET_COUNT_LIMIT),
-            Row<Get<&Search::most>>                (VX_FACE_GET_COUNT_LIMIT),
+            Row<Set<&Search::max>>                 (VX_FACE_SET_COUNT_LIMIT),
+            Row<Get<&Search::max>>                 (VX_FACE_GET_COUNT_LIMIT),
             Row<Set<&Search::size>>                (VX_FACE_SET_SIZE),
             Row<Get<&Search::size>>                (VX_FACE_GET_SIZE),
             Row<Constant<320>>                     (VX_FACE_GET_WIDTH),
             Row<Constant<240>>                     (VX_FACE_GET_HEIGHT),
             Row<ListFaces>                         (VX_FACE_GET_LIST),
             Row(VX_FACE_GET_COUNT,           [](Self &self) { return uint32_t(self.FoundFaces().size()); }),
-            Row(VX_FACE_GET_COUNT_LIMIT_MAX, [](Self &self) { return uint32_t(self.traits.mostFaces); }),
+            Row(VX_FACE_GET_COUNT_LIMIT_MAX, [](Self &self) { return uint32_t(self.traits.maxFaces); }),
         };
         // clang-format on
         if (group == Group::Zoom) return zoom;

@@ -23,7 +23,7 @@ constexpr struct {
 
 constexpr Traits row{
     .model = {.type = formats::SensorNamed("FCB_MA130"),
-              .areas = {.least = {640, 480}},
+              .areas = {.min = {640, 480}},
               .globalShutter = false,
               .supplies = {.hasStandby = false},
               .i2cAddresses = {busAddress},
@@ -48,7 +48,7 @@ constexpr Traits row{
                             .metering = {1, 0},
                             .lastMetering = 1,
                             .automaticMode = 1,
-                            .faces = {.most = 8, .size = 2}},
+                            .faces = {.max = 8, .size = 2}},
                .keepsZoom = true,
                .takesMetering = true,
                .meterings = {19, 0},
@@ -67,7 +67,7 @@ constexpr Traits row{
     .zoomReport = report::zoomed,
     .meterings = meterings,
     .lamps = lamps,
-    .mostFaces = 8,
+    .maxFaces = 8,
     .faceAge = 500,
 };
 
@@ -87,7 +87,7 @@ public:
     }
 
     Clocks PixelClocks() const override { return {81, 81, 81}; }
-    uint32_t LeastTimeout() const override { return state.triggered ? 10'000 : 0; }
+    uint32_t MinTimeout() const override { return state.triggered ? 10'000 : 0; }
     uint32_t Features() const override
     {
         return VX_FEATURE_SUPPORTS_NOISE_REDUCTION | VX_FEATURE_SUPPORTS_OUTPUT_SWITCH;
@@ -191,7 +191,7 @@ private:
                 {command::faceSetup,
                  0,
                  0,
-                 {{0x0F0A, int(now.faces.most)}, {0x0FB8, int(now.faces.size / 2 * 0x11)}}},
+                 {{0x0F0A, int(now.faces.max)}, {0x0FB8, int(now.faces.size / 2 * 0x11)}}},
                 {command::faces, now.faces.on << 7, 0, {{0x0F0B, FaceSearchCode()}}},
                 WindowOrder()};
     }
@@ -360,11 +360,11 @@ private:
 
     uint32_t FocusState() const override { return focusState; }
 
-    std::vector<VxFace> ReadFaces(size_t most) override
+    std::vector<VxFace> ReadFaces(size_t max) override
     {
         constexpr int angles[] = {0, VX_FACE_ANGLE_UNKNOWN, 270, 90};
         constexpr uint16_t recordSize = 16;
-        std::vector<VxFace> found(std::min<size_t>(link.Read(at::faceCount), most));
+        std::vector<VxFace> found(std::min<size_t>(link.Read(at::faceCount), max));
         for (uint16_t address = at::faces; VxFace & face : found) {
             const auto bytes = link.Read(std::exchange(address, uint16_t(address + recordSize)), recordSize);
             const auto word = [&](size_t at) { return bytes[at] | bytes[at + 1] << 8; };

@@ -49,7 +49,7 @@ constexpr int64_t meterings[] = {1, 2, unused, unused, 4, 8}, lamps[] = {1, 0, 2
 constexpr Traits row{
     .model = {.type = ::formats::SensorNamed("MCB1172"),
               .withoutClockSearch = {76, 77},
-              .areas = {.least = {240, 240}},
+              .areas = {.min = {240, 240}},
               .globalShutter = false,
               .frames = {.firstByteMissing = true},
               .start = {.firstClock = slowMHz},
@@ -92,7 +92,7 @@ constexpr Traits row{
     .zoomReport = 0,
     .meterings = meterings,
     .lamps = lamps,
-    .mostFaces = 4,
+    .maxFaces = 4,
     .faceAge = 1000,
 };
 
@@ -118,7 +118,7 @@ public:
         return {slow, fast, slow, fast - slow, {slow, fast}};
     }
 
-    uint32_t LeastTimeout() const override { return std::max(7000U, uint32_t(15'000 / state.frameRate)); }
+    uint32_t MinTimeout() const override { return std::max(7000U, uint32_t(15'000 / state.frameRate)); }
     uint32_t Features() const override { return VX_FEATURE_SUPPORTS_MOVIE_PIPELINE; }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
@@ -198,8 +198,8 @@ private:
     double LongestExposure() const override
     {
         const int slowness = Slowness();
-        const double most = std::min(1000 / state.frameRate, 1000.0 / slowness) / slowness;
-        return *std::prev(std::ranges::upper_bound(shutters, most + rounding)) * slowness;
+        const double max = std::min(1000 / state.frameRate, 1000.0 / slowness) / slowness;
+        return *std::prev(std::ranges::upper_bound(shutters, max + rounding)) * slowness;
     }
 
     size_t ZoomStepFor(double factor) const override { return Nearest(ZoomFactors(), factor); }
@@ -298,7 +298,7 @@ private:
                 {command::faces,
                  control,
                  0,
-                 {{0xE1, FaceSearchCode()}, {0xE0, int(search.size / 2 << 4 | search.most)}}}};
+                 {{0xE1, FaceSearchCode()}, {0xE0, int(search.size / 2 << 4 | search.max)}}}};
     }
 
     void Write(Frames frames) override
@@ -330,10 +330,10 @@ private:
     int EndSearch() override { return now.lensPlace; }
     uint32_t FocusState() const override { Fail(error::notSupported); }
 
-    std::vector<VxFace> ReadFaces(size_t most) override
+    std::vector<VxFace> ReadFaces(size_t max) override
     {
         constexpr int angles[] = {0, 270, 90, VX_FACE_ANGLE_UNKNOWN};
-        std::vector<VxFace> found(std::min<size_t>(link.Read(at::faceCount), most));
+        std::vector<VxFace> found(std::min<size_t>(link.Read(at::faceCount), max));
         for (uint16_t address = at::faces; VxFace & face : found) {
             const uint8_t flags = link.Read(address++), across = link.Read(address++);
             face.x = 160 + (flags & 1 ? -across : across);

@@ -102,9 +102,9 @@ void StillModule::Settle()
     if (!placed.lensPlace) placed.lensPlace = offers.lensPlace.min; // 0: nobody knows where the lens is
     offers.Check(placed);
     Require((state.automatics.running & ~(autoExposure | autoGain)) == 0, error::notSupported);
-    Require(std::abs(now.compensation) <= ModuleSettings::mostCompensation);
+    Require(std::abs(now.compensation) <= ModuleSettings::maxCompensation);
     Require(!now.backlight || std::abs(now.compensation) <= 0.1, error::incompatibleSetting);
-    Require(now.faces.most <= traits.mostFaces && now.faces.size <= 31);
+    Require(now.faces.max <= traits.maxFaces && now.faces.size <= 31);
     now.faces.size &= ~1U;
     Orders(); // fails for a value that has no code
 }

@@ -30,7 +30,7 @@ struct Traits {
     int unmirrored;                            // parameter of command::mirror
     uint8_t zoomReport;
     Codes meterings, lamps;
-    size_t mostFaces;
+    size_t maxFaces;
     uint32_t faceAge; // ms after which faces are read again when an application asks for them
 };
 
@@ -91,7 +91,7 @@ protected:
     virtual std::vector<Order> OwnOrders() const = 0;
     virtual double ReadExposure() = 0; // ms
     virtual void MoveLens(int place) = 0;
-    virtual std::vector<VxFace> ReadFaces(size_t most) = 0;
+    virtual std::vector<VxFace> ReadFaces(size_t max) = 0;
 
     // stillmodule.cpp
     void Settle() override;
@@ -144,7 +144,7 @@ private:
     uint32_t Supported() const override { return traits.automatics; }
     int ReachedGain() override { return state.gains.master; } // the modules don't tell it
     int Brightness() override { Fail(error::notSupported); }
-    double MostZoom() const override { return ZoomFactors().back(); }
+    double MaxZoom() const override { return ZoomFactors().back(); }
     ModuleSettings::Balance ReachedBalance() override { return now.balance; }
     void LoadRegisters(std::span<const Register>) override { Fail(error::notSupported); }
     int LensPlace() const override { return lensPlace; }

@@ -12,11 +12,11 @@ namespace {
 
 using talvo::Features;
 
-constexpr int64_t mostPixels = 1 << 15; // in one direction
+constexpr int64_t maxPixels = 1 << 15; // in one direction
 
 int SizeOf(int64_t reported)
 {
-    Require(reported >= 0 && reported <= mostPixels, error::incompatibleDevice);
+    Require(reported >= 0 && reported <= maxPixels, error::incompatibleDevice);
     return static_cast<int>(reported);
 }
 
@@ -33,7 +33,7 @@ Size SensorSizeOf(const Features &camera)
     const TalvoAreas areas(camera);
     Size size;
     for (const Direction &way : directions) {
-        const int reach = areas.limits.first.*way.member + areas.limits.most.*way.member;
+        const int reach = areas.limits.first.*way.member + areas.limits.max.*way.member;
         size.*way.member =
             SizeOf(camera.Find<int64_t>(way.sensor).value_or(reach * areas.factors.*way.member));
     }
@@ -47,7 +47,7 @@ uint32_t ModesOf(const Features &camera, FactorNames names)
         const auto range = camera.Limits<int64_t>(name);
         if (!range.step) return camera.ValidValues(name);
         std::vector<int64_t> powers{2, 4, 8, 16};
-        std::erase_if(powers, [&](int64_t power) { return power < range.least || power > range.most; });
+        std::erase_if(powers, [&](int64_t power) { return power < range.min || power > range.max; });
         return powers;
     };
     uint32_t modes = 0;
@@ -72,13 +72,13 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
 {
     constexpr auto choice = "ColorCorrectionMatrix", selector = "ColorCorrectionMatrixValueSelector",
                    coefficient = "ColorCorrectionMatrixValue";
-    constexpr double most = 100; // as for the matrix that an application sets
+    constexpr double max = 100; // as for the matrix that an application sets
     if (!camera.Has(choice) || !camera.Has(selector) || !camera.Has(coefficient)) return;
     const auto before = camera.Get<std::string>(choice);
     const auto readCoefficient = [&](double &to, int i) {
         if (!camera.Try(selector, "Gain" + std::to_string(i / 3) + std::to_string(i % 3))) return false;
         const auto value = camera.Find<double>(coefficient);
-        to = std::clamp(value.value_or(0), -most, most);
+        to = std::clamp(value.value_or(0), -max, max);
         return value.has_value();
     };
     const auto read = [&] {
@@ -100,7 +100,7 @@ bool HasTable(Features &camera)
     if (!camera.Try("LUTSelector", "Raw") || !camera.CanWrite("LUTIndex") || !camera.CanWrite("LUTValue") ||
         !camera.CanWrite("LUTEnable"))
         return false;
-    const int64_t last = camera.Limits<int64_t>("LUTIndex").most;
+    const int64_t last = camera.Limits<int64_t>("LUTIndex").max;
     return last >= 0 && last < values && values % (last + 1) == 0;
 }
 
@@ -133,25 +133,25 @@ TalvoAreas::TalvoAreas(const Features &camera)
     for (const auto &[sensor, offset, size, grain, member] : directions) {
         const auto sizes = camera.Limits<int64_t>(size), offsets = camera.Limits<int64_t>(offset);
         const int step = limits.sizeStep.*member = stepOf(sizes.step, grain);
-        limits.least.*member = RoundDown(std::max(SizeOf(sizes.least), 1) + step - 1, step);
-        limits.first.*member = SizeOf(offsets.least);
+        limits.min.*member = RoundDown(std::max(SizeOf(sizes.min), 1) + step - 1, step);
+        limits.first.*member = SizeOf(offsets.min);
         limits.positionStep.*member = stepOf(offsets.step, grain);
         offsetStep.*member = stepOf(offsets.step, 2); // keeps the pattern of the colours
         // The camera tells the largest size that fits behind the present offset.
         const int moved = SizeOf(camera.Get<int64_t>(offset)) - limits.first.*member;
-        limits.most.*member = RoundDown(SizeOf(SizeOf(sizes.most) + moved), step);
+        limits.max.*member = RoundDown(SizeOf(SizeOf(sizes.max) + moved), step);
     }
 }
 
 double PartedRange::ValueOf(int part) const
 {
-    return std::lerp(range.least, range.most, std::clamp(part, 0, parts) / double(parts));
+    return std::lerp(range.min, range.max, std::clamp(part, 0, parts) / double(parts));
 }
 
 int PartedRange::PartOf(double value) const
 {
-    if (!(range.most > range.least && value > range.least)) return 0;
-    const double exact = std::min((value - range.least) / (range.most - range.least), 1.0) * parts;
+    if (!(range.max > range.min && value > range.min)) return 0;
+    const double exact = std::min((value - range.min) / (range.max - range.min), 1.0) * parts;
     const auto nearest = static_cast<int>(std::lround(exact));
     // The camera may have rounded the value to its own step.
     return std::abs(ValueOf(nearest) - value) <= range.step / 2 + 1e-6 ? nearest : static_cast<int>(exact);

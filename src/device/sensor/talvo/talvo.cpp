@@ -64,13 +64,13 @@ bool WriteRate(talvo::Features &camera, double rate)
 {
     if (rate == camera.Find<double>(rateName).value_or(1)) return true;
     const auto rates = camera.Limits(rateName);
-    camera.Set(rateName, std::clamp(rate, rates.least, rates.most));
-    return rate >= rates.least && rate <= rates.most;
+    camera.Set(rateName, std::clamp(rate, rates.min, rates.max));
+    return rate >= rates.min && rate <= rates.max;
 }
 
-void WriteLeast(talvo::Features &camera, std::initializer_list<const char *> names)
+void WriteMin(talvo::Features &camera, std::initializer_list<const char *> names)
 {
-    for (const char *name : names) camera.Set(name, camera.Limits<int64_t>(name).least);
+    for (const char *name : names) camera.Set(name, camera.Limits<int64_t>(name).min);
 }
 
 class TalvoSensor final : public Programmed<Timer> {
@@ -156,8 +156,7 @@ AoiLimits TalvoSensor::Limits() const
     AoiLimits limits = areas.limits;
     if (factors == areas.factors) return limits;
     for (const auto way : {&Size::width, &Size::height})
-        limits.most.*way =
-            RoundDown(model.size.*way / factors.*way - limits.first.*way, limits.sizeStep.*way);
+        limits.max.*way = RoundDown(model.size.*way / factors.*way - limits.first.*way, limits.sizeStep.*way);
     return limits;
 }
 
@@ -177,17 +176,17 @@ double TalvoSensor::RateStep() const
 Range TalvoSensor::FrameTimes() const
 {
     const auto rates = Camera()->Limits(rateName);
-    return {1 / rates.most, 1 / rates.least, RateStep()};
+    return {1 / rates.max, 1 / rates.min, RateStep()};
 }
 
 Range TalvoSensor::Exposures() const
 {
     if (!(model.automatics & VX_AUTO_SUPPORTS_EXPOSURE)) return {}; // the camera lacks it, or keeps its own
     const auto camera = Camera();
-    const auto [least, most, step] = camera->Limits(exposureName);
+    const auto [min, max, step] = camera->Limits(exposureName);
     // Without a frame rate, frames take as long as their exposure needs.
-    const double frame = camera->Has(rateName) ? thousand / (state.frameRate + RateStep()) : most / thousand;
-    return {least / thousand, std::max(least / thousand, std::min(most / thousand, frame)),
+    const double frame = camera->Has(rateName) ? thousand / (state.frameRate + RateStep()) : max / thousand;
+    return {min / thousand, std::max(min / thousand, std::min(max / thousand, frame)),
             (step > 0 ? step : 1) / thousand};
 }
 
@@ -199,8 +198,8 @@ std::optional<FlashRanges> TalvoSensor::OwnFlashRanges() const
         return static_cast<int32_t>(std::clamp(time / thousand, 0.0, 2e9));
     };
     const auto delays = camera->Limits("TimerDelay"), durations = camera->Limits("TimerDuration");
-    return {{{whole(delays.least), static_cast<uint32_t>(whole(durations.least))},
-             {whole(delays.most), static_cast<uint32_t>(whole(durations.most))}}};
+    return {{{whole(delays.min), static_cast<uint32_t>(whole(durations.min))},
+             {whole(delays.max), static_cast<uint32_t>(whole(durations.max))}}};
 }
 
 Amplification TalvoSensor::AmplificationAt(int gain) const
@@ -293,7 +292,7 @@ void TalvoSensor::OnColorMode()
 void TalvoSensor::SetOwnFlash(const Flash &flash)
 {
     const auto ranges = OwnFlashRanges();
-    Require(!ranges || (flash.delay <= ranges->most.delay && flash.duration <= ranges->most.duration),
+    Require(!ranges || (flash.delay <= ranges->max.delay && flash.duration <= ranges->max.duration),
             error::unspecified);
     Adjust(state.flash, flash);
 }
@@ -345,7 +344,7 @@ void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
     const bool otherModes = state.binning != was.binning || state.subsampling != was.subsampling;
     const bool otherSize =
         otherModes || share.area.Width() != was.area.Width() || share.area.Height() != was.area.Height();
-    if (otherSize) WriteLeast(camera, {"OffsetX", "OffsetY"});
+    if (otherSize) WriteMin(camera, {"OffsetX", "OffsetY"});
     if (otherModes) WriteModes(camera);
     if (otherSize) {
         camera.Set("Width", share.area.Width());
@@ -368,7 +367,7 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
     Require(camera.Find<std::string>("SensorOperationMode") != "Linescan" ||
                 (!share.binning.bits && share.subsampling.FactorY() == 1),
             error::unspecified);
-    WriteLeast(camera, {"Width", "Height"});
+    WriteMin(camera, {"Width", "Height"});
     if (!share.subsampling.bits)
         WriteMode(camera, subsamplingNames, {}); // for binning may exclude subsampling
     WriteMode(camera, binningNames, share.binning);
@@ -393,7 +392,7 @@ void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
     const bool fits = WriteRate(camera, state.frameRate);
     if (otherExposure) {
         const double exact = std::round(state.exposure * thousand * thousand) / thousand; // as limits are
-        camera.Set(exposureName, state.exposure == 0 ? camera.Limits(exposureName).most : exact);
+        camera.Set(exposureName, state.exposure == 0 ? camera.Limits(exposureName).max : exact);
         if (!fits) WriteRate(camera, state.frameRate);
     }
     state.frameRate = camera.Find<double>(rateName).value_or(1);
@@ -441,13 +440,13 @@ void TalvoSensor::WriteCurve(std::span<const uint16_t> values)
     const auto hold = camera->Hold();
     camera->Select("LUTSelector", "Raw");
     if (!values.empty()) {
-        const int64_t last = camera->Limits<int64_t>("LUTIndex").most;
+        const int64_t last = camera->Limits<int64_t>("LUTIndex").max;
         Require(last >= 0 && values.size() % (static_cast<size_t>(last) + 1) == 0, error::unspecified);
         const size_t step = values.size() / (static_cast<size_t>(last) + 1);
         const auto range = camera->Limits<int64_t>("LUTValue");
         for (size_t i = 0; i * step < values.size(); i++) {
             camera->Set("LUTIndex", i);
-            camera->Set("LUTValue", std::min(std::max<int64_t>(values[i * step], range.least), range.most));
+            camera->Set("LUTValue", std::min(std::max<int64_t>(values[i * step], range.min), range.max));
         }
     }
     camera->Set("LUTEnable", !values.empty());
