@@ -70,7 +70,7 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
         Require(!on || !partial || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {
             run();
-            camera.ChangeLines(&CDevice::Settings::SettleLines);
+            camera.ChangeLines(&CDevice::Settings::ResolveLineUses);
         });
     });
 }

@@ -114,7 +114,7 @@ void CDevice::SetUpCapture()
 void CDevice::SetUpSensor(bool starts)
 {
     if (!starts) {
-        CodeOf([this] { sensor->Settle(); }); // refused without a calibration
+        CodeOf([this] { sensor->Derive(); }); // refused without a calibration
         return;
     }
     const auto start = [this] { sensor->SensorInitialize(); };

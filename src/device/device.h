@@ -77,7 +77,7 @@ public:
         bool operator==(const Settings &) const = default;
 
         void SetLineUse(uint32_t lines, uint32_t use); // VX_LINE_..., in place of their old use
-        void SettleLines();                            // takes uses away until each line has one
+        void ResolveLineUses();                        // takes uses away until each line has one
         uint32_t AwaitedLines() const;                 // for which the sensor waits: they stay inputs
     };
     Settings GetSettings() const;

@@ -30,7 +30,7 @@ uint32_t CDevice::Settings::AwaitedLines() const
 }
 
 // If a line has several uses, the sensor's inputs go first, then the flash.
-void CDevice::Settings::SettleLines()
+void CDevice::Settings::ResolveLineUses()
 {
     SetLineUse(flash.Lines(), VX_LINE_FLASH);
     SetLineUse(AwaitedLines(), VX_LINE_INPUT);

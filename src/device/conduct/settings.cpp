@@ -50,7 +50,7 @@ void CDevice::Fit(Settings &next) const
     const uint32_t trigger = capture.TriggerModeWith(next.capture);
     next.sensor.triggered = trigger != VX_TRIGGER_OFF;
     if (!CCaptureEngine::IsSynchronous(trigger)) next.automatics.gainBefore.reset();
-    next.SettleLines();
+    next.ResolveLineUses();
 }
 
 void CDevice::Replace(Settings next)

@@ -137,7 +137,7 @@ double CSensorBase::SetExposure(double milliseconds)
     return wanted.exposure;
 }
 
-// Settles the timing even if only the kind of trigger has changed, as it may depend on that.
+// Derives the timing even if only the kind of trigger has changed, as it may depend on that.
 void CSensorBase::SetTrigger(bool on)
 {
     chip->Edit([&](Setup &next) { next.triggered = on; },

@@ -28,7 +28,7 @@ public:
     // whenever the sensor has to begin anew.
     void SensorInitialize();
     // For a sensor that isn't started: what is told of it follows from the settings nevertheless.
-    void Settle()
+    void Derive()
     {
         chip->Reprogram([] {}, sensor::Frames::KeepRunning);
     }

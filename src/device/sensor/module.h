@@ -82,7 +82,7 @@ struct ModuleRow {
     // On offer, one bit each. With more than one lamp, `balance` is an offset to the balance of the lamp.
     uint32_t automaticModes = 0, lamps = 1;
 
-    void Check(const ModuleSettings &settings) const; // for the family's Settle
+    void Check(const ModuleSettings &settings) const; // for the family's Derive
 };
 
 // What only the module itself knows or can do.

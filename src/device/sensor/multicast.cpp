@@ -126,7 +126,7 @@ public:
     Range Exposures() const override { return {}; }
 
 private:
-    void Settle() override
+    void Derive() override
     {
         state.frameRate = 1, state.exposure = 0, state.gains = {}, state.blackLevel = 0;
     }

@@ -102,7 +102,7 @@ public:
     void Command(Group group, uint32_t number, std::span<std::byte> bytes) override;
 
 private:
-    void Settle() override { state.frameRate = 1, state.exposure = 1000; }
+    void Derive() override { state.frameRate = 1, state.exposure = 1000; }
     void PowerUp() override;
     void Write(Frames) override;
 

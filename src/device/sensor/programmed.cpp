@@ -99,7 +99,7 @@ void ProgrammedSensor::SwitchOff()
 
 // ---- Changes
 
-void ProgrammedSensor::SettleClock() { Editable().clockMHz = PixelClocks().Nearest(PixelClock()); }
+void ProgrammedSensor::DeriveClock() { Editable().clockMHz = PixelClocks().Nearest(PixelClock()); }
 
 void ProgrammedSensor::ChooseFrameRate(double fps) { Editable().frameRate = fps; }
 
@@ -147,10 +147,10 @@ void ProgrammedSensor::Resolve(Frames frames)
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::KeepRunning) {
         layer->Divide(state, share);
-        SettleClock();
+        DeriveClock();
     }
     if (fresh) ChooseFrameRate(state.frameRate);
-    Settle();
+    Derive();
     RecordOutcome();
 }
 

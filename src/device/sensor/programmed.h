@@ -1,7 +1,7 @@
 // The base of every sensor: it keeps what is set, and brings the chip into line with it. A change edits the
-// settings; they are settled, which is pure arithmetic and may refuse them; then all of them are written, and
-// a register cache leaves out what the chip holds already. A failure brings the old settings back the same
-// way.
+// settings; what follows from them is derived, which is pure arithmetic and may refuse them; then all of them
+// are written, and a register cache leaves out what the chip holds already. A failure brings the old settings
+// back the same way.
 //
 // A family derives from Programmed<Own>, answers the questions of Sensor and fills in the steps below.
 #pragma once
@@ -74,9 +74,9 @@ protected:
     // Arithmetic on the settings. Each step may refuse them; a second run on its own result changes nothing.
     virtual void Accompany(Prop) {}                  // what changes with a prop that is set
     virtual void Review(const Setup & /*before*/) {} // what changes with any other edit
-    virtual void SettleClock();                      // takes the nearest clock on offer in the present modes
+    virtual void DeriveClock();                      // takes the nearest clock on offer in the present modes
     virtual void ChooseFrameRate(double fps);        // a family may keep it as lines or another measure
-    virtual void Settle() = 0;                       // frame rate and exposure become what the chip will do
+    virtual void Derive() = 0;                       // frame rate and exposure become what the chip will do
 
     // The chip.
     virtual void ReadBack() {}  // a chip that keeps settings itself replaces ours, also when it is attached

@@ -66,9 +66,9 @@ public:
 
 private:
     void Accompany(Prop prop) override;
-    void SettleClock() override;
+    void DeriveClock() override;
     void ChooseFrameRate(double fps) override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void PowerDown() override;
     void Stop() override {} // ChangeClock does it; other changes are held back to the next frame
@@ -93,12 +93,12 @@ private:
     int LineLength() const;
     LineTiming Timing() const;
     double LongFrameTime() const;
-    void SettleLongExposure();
+    void DeriveLongExposure();
     void DescribeTiming(RegisterBatch &batch) const;
     void DescribeFlash(RegisterBatch &batch) const;
 
     uint16_t GainWord(int gain) const;
-    void SettleTestColor();
+    void DeriveTestColor();
     void DescribeSignal(RegisterBatch &batch) const;
     uint32_t ReadTemperature();
 

@@ -87,7 +87,7 @@ std::pair<uint32_t, uint32_t> AptinaSensor::TestImageRange(uint32_t image) const
     return {0, image & oneColor ? 4095 : 0};
 }
 
-void AptinaSensor::SettleTestColor()
+void AptinaSensor::DeriveTestColor()
 {
     const auto [image, value] = std::pair(state.test.image, static_cast<uint16_t>(state.test.value));
     if (image & (VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK))

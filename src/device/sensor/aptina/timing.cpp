@@ -37,7 +37,7 @@ Clock AptinaSensor::NearestClock() const
     return *std::ranges::find(clocks, PixelClocks().Nearest(state.clockMHz), &Clock::mhz);
 }
 
-void AptinaSensor::SettleClock()
+void AptinaSensor::DeriveClock()
 {
     Require(state[Prop::BitDepth] != int{VX_BIT_DEPTH_12} || extended, error::notSupported);
     state.clock = NearestClock();
@@ -139,13 +139,13 @@ void AptinaSensor::ChooseFrameRate(double fps)
     state.timed = {};
 }
 
-void AptinaSensor::Settle()
+void AptinaSensor::Derive()
 {
     Require(!Is(Prop::LongExposure) || !Is(Prop::GlobalShutter), error::notSupported);
-    SettleTestColor();
+    DeriveTestColor();
     if (!limits) return;
     const Size size{share.area.Width(), share.area.Height()}, before = std::exchange(state.timed, size);
-    if (Is(Prop::LongExposure)) return SettleLongExposure();
+    if (Is(Prop::LongExposure)) return DeriveLongExposure();
 
     // With an area of another size, boards with extended logic keep the frame rate, all others the blanking.
     LineTiming timing = Timing();
@@ -159,7 +159,7 @@ void AptinaSensor::Settle()
     state.exposure = timing.Exposure(state.shutter);
 }
 
-void AptinaSensor::SettleLongExposure()
+void AptinaSensor::DeriveLongExposure()
 {
     const Range range = Exposures();
     const double requested =

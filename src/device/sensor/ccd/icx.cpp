@@ -199,7 +199,7 @@ private:
             row.timing.minExtraLines + static_cast<int>((std::clamp(1 / fps, min, max) - min) / step + slack);
     }
 
-    void Settle() override
+    void Derive() override
     {
         const std::pair modes(state.binning, state.subsampling);
         if (std::exchange(state.modes, modes) != modes && 1 / state.frameRate > FrameTimes().max)

@@ -154,10 +154,10 @@ Flash T3Sensor::GlobalFlash() const
 
 std::optional<PropRange> T3Sensor::RangeOf(Prop prop) const { return RangeIf(prop == Prop::LongExposure); }
 
-void T3Sensor::SettleClock()
+void T3Sensor::DeriveClock()
 {
     Require(calibration.has_value(), error::notCalibrated);
-    Programmed::SettleClock();
+    Programmed::DeriveClock();
     Require(HasClock(state.clockMHz)); // an unlocked one may lack its values
 }
 
@@ -166,7 +166,7 @@ void T3Sensor::ChooseFrameRate(double fps)
     if (!Is(Prop::LongExposure)) state.extraLines = ExtraLinesFor(1 / fps);
 }
 
-void T3Sensor::Settle()
+void T3Sensor::Derive()
 {
     Require(state.automaticBlackLevel);
     Require(!IsColor() || state.blackLevel == 0, error::notSupported);

@@ -52,9 +52,9 @@ private:
         bool operator==(const Link &) const = default;
     };
 
-    void SettleClock() override;
+    void DeriveClock() override;
     void ChooseFrameRate(double fps) override;
-    void Settle() override;
+    void Derive() override;
     t3::Frame CurrentFrame() const;
     double Milliseconds(int64_t count) const { return static_cast<double>(count) / (state.clockMHz * 1e3); }
     int ExtraLinesFor(double seconds) const;

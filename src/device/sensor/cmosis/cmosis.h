@@ -46,13 +46,13 @@ private:
 struct CmosisState {
     uint8_t depth = 0; // VX_BIT_DEPTH_...
 
-    // The result of the last Settle. Frame rate and exposure keep their shares when their ranges move.
+    // The result of the last Derive. Frame rate and exposure keep their shares when their ranges move.
     struct Timing {
         uint32_t clockMHz = 0;
         double shortestFrame = 0; // s
         double rateShare = 0, exposureShare = 0;
         bool operator==(const Timing &) const = default;
-    } settled;
+    } derived;
     bool operator==(const CmosisState &) const = default;
 };
 
@@ -88,9 +88,9 @@ public:
 private:
     PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
-    void SettleClock() override;
+    void DeriveClock() override;
     void ChooseFrameRate(double fps) override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void PowerDown() override;
     void Stop() override {} // the chip takes all but a new clock while it runs

@@ -70,7 +70,7 @@ Clocks CmosisSensor::PixelClocks() const
 }
 
 // If a new depth doesn't have the present clock, it begins with the standard one.
-void CmosisSensor::SettleClock()
+void CmosisSensor::DeriveClock()
 {
     const Clocks clocks = PixelClocks();
     const bool otherDepth = std::exchange(state.depth, Depth()) != Depth();
@@ -156,32 +156,32 @@ Range CmosisSensor::Exposures() const
 void CmosisSensor::ChooseFrameRate(double fps)
 {
     state.frameRate = fps;
-    state.settled.shortestFrame = FrameTimes().min;
+    state.derived.shortestFrame = FrameTimes().min;
 }
 
-void CmosisSensor::Settle()
+void CmosisSensor::Derive()
 {
     CheckWindows();
     Require(board.Facts().Has(ability::colorGains) || state.gains == StandardGains(), error::notSupported);
-    CmosisState::Timing &settled = state.settled;
+    CmosisState::Timing &derived = state.derived;
     const Range times = FrameTimes();
     const double fastest = 1 / times.min;
     const auto possible = [&](double fps) { return std::clamp(fps, 1 / times.max, fastest); };
-    if (times.min != settled.shortestFrame)
-        state.frameRate = state.requested.frameRate.asked = settled.rateShare * fastest;
+    if (times.min != derived.shortestFrame)
+        state.frameRate = state.requested.frameRate.asked = derived.rateShare * fastest;
     state.frameRate = possible(state.frameRate);
-    KeepShare(settled.rateShare, state.frameRate, {1 / times.max, fastest}, possible);
+    KeepShare(derived.rateShare, state.frameRate, {1 / times.max, fastest}, possible);
 
     const Range exposures = Exposures();
     const auto whole = [&](double ms) {
         return ToMs(ToUnits(std::clamp(ms > 0 ? ms : exposures.max, exposures.min, exposures.max)));
     };
-    if (state.requested.exposure.kept && state.clockMHz != settled.clockMHz)
-        state.exposure = state.requested.exposure.asked = settled.exposureShare * exposures.max;
-    KeepShare(settled.exposureShare, state.exposure, exposures, whole);
+    if (state.requested.exposure.kept && state.clockMHz != derived.clockMHz)
+        state.exposure = state.requested.exposure.asked = derived.exposureShare * exposures.max;
+    KeepShare(derived.exposureShare, state.exposure, exposures, whole);
     state.exposure = whole(state.exposure);
-    settled.clockMHz = state.clockMHz;
-    settled.shortestFrame = times.min;
+    derived.clockMHz = state.clockMHz;
+    derived.shortestFrame = times.min;
 }
 
 // What the board counts from the end of a frame's overhead to the next exposure.

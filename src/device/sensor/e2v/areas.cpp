@@ -143,7 +143,7 @@ int E2vSensor::LinesRead() const
                      share.binning.bits ? 4 : 2);
 }
 
-void E2vSensor::SettleTurns()
+void E2vSensor::DeriveTurns()
 {
     for (Turn &turn : state.turns.areas) {
         if (state.turns && !turn.placed) {

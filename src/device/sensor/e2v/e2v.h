@@ -161,7 +161,7 @@ private:
     void Accompany(Prop prop) override;
     void Review(const Setup &before) override;
     void ChooseFrameRate(double fps) override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void PowerDown() override;
     void Stop() override;
@@ -186,7 +186,7 @@ private:
     int PlaceOnChip(Axis axis) const;
     std::array<Strip, 2> Strips(Axis axis) const;
     int LinesRead() const;
-    void SettleTurns();
+    void DeriveTurns();
     void DescribeAreas(RegisterBatch &batch) const;
 
     // timing.cpp

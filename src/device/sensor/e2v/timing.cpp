@@ -150,7 +150,7 @@ void E2vSensor::ChooseFrameRate(double fps)
     if (!state.partial) state.blank = Timing().BlankFor(fps);
 }
 
-void E2vSensor::Settle()
+void E2vSensor::Derive()
 {
     CheckModes();
     CheckWindows();
@@ -164,7 +164,7 @@ void E2vSensor::Settle()
         state.blank = std::max(lines - timing.height - timing.beside, timing.minBlank);
     }
     state.frameRate = 1000 / FrameTime();
-    SettleTurns();
+    DeriveTurns();
 }
 
 void E2vSensor::DescribeExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const

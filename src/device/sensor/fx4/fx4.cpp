@@ -106,7 +106,7 @@ private:
         if (possible || !state.blank) state.blank = Timing().BlankFor(fps);
     }
 
-    void Settle() override
+    void Derive() override
     {
         Require((state.automatics.running & ~autoGain) == 0, error::notSupported);
         state.exposure = 0;

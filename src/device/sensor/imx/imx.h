@@ -70,9 +70,9 @@ private:
 
     PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
-    void SettleClock() override;
+    void DeriveClock() override;
     void ChooseFrameRate(double fps) override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void PowerDown() override;
     void Stop() override;
@@ -120,7 +120,7 @@ private:
     void CropOnBoard(const Window &crop);
     int PartialImageHeight() const; // the greatest height of a partial readout's image
 
-    void SettleDepth();
+    void DeriveDepth();
     void CheckExclusions() const;
     void SetShutterOption(uint32_t option);
 

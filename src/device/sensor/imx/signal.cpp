@@ -126,7 +126,7 @@ void ImxSensor::WriteTestImage()
 // ---- Depth of the samples
 
 // The value of a test image is a level of the old depth, and becomes the same brightness in the new one.
-void ImxSensor::SettleDepth()
+void ImxSensor::DeriveDepth()
 {
     const auto depth = static_cast<uint8_t>(Is(Prop::BitDepth) ? state[Prop::BitDepth] : row.standardDepth);
     if (std::exchange(state.depth, depth) != depth && HasLevel(OwnTestImage().image))

@@ -108,9 +108,9 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
 
 // A clock that an application chooses may need a faster link than the present one. When the present clock is
 // only no longer on offer, its substitute may not.
-void ImxSensor::SettleClock()
+void ImxSensor::DeriveClock()
 {
-    SettleDepth();
+    DeriveDepth();
     if (state.clockMHz != state.clock.mhz) state.clock.rate = 0;
     state.clock = NearestClock(state.clockMHz);
     state.clockMHz = state.clock.mhz;
@@ -231,7 +231,7 @@ std::optional<Range> ImxSensor::LongExposures() const
 
 // Without long exposure the frame rate keeps its place in the range that the settings leave, and the exposure
 // is cut to the frame. With long exposure the frame gets as long as the exposure needs.
-void ImxSensor::Settle()
+void ImxSensor::Derive()
 {
     CheckExclusions();
     if (Is(Prop::FixedFrameLength) != (state.fixedFrameLength != 0))

@@ -265,11 +265,11 @@ Clocks MicronSensor::PixelClocks() const
             .unlocked = clockUnlocked ? row.unlockedClock : 0};
 }
 
-void MicronSensor::SettleClock()
+void MicronSensor::DeriveClock()
 {
     const uint32_t factor = ColumnFactor();
     Require(factor == 1 || state.clockMHz >= factor * ClocksOfBoard().minPerFactor, error::invalidPixelClock);
-    Programmed::SettleClock();
+    Programmed::DeriveClock();
 }
 
 LineTiming MicronSensor::Timing() const
@@ -290,7 +290,7 @@ LineTiming MicronSensor::Timing() const
             .shutterRounding = row.shutter.rounding};
 }
 
-void MicronSensor::Settle()
+void MicronSensor::Derive()
 {
     Require(state.automaticBlackLevel || !row.onlyAutomaticBlackLevel);
     if (!HasMasterGain()) state.gains.master = 0;

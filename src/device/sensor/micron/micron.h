@@ -48,9 +48,9 @@ protected:
     // Adds all registers except those of blanking and shutter, as the settings want them.
     virtual void Describe(RegisterBatch &batch, Frames frames) const;
 
-    void SettleClock() override;
+    void DeriveClock() override;
     void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
-    void Settle() override;
+    void Derive() override;
     void ReadBack() override;
     void PowerUp() override;
     void PowerDown() override { Send(row.stop); }

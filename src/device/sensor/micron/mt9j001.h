@@ -38,7 +38,7 @@ public:
 
 private:
     void ChooseFrameRate(double fps) override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void PowerDown() override { Stop(); }
     void Stop() override;

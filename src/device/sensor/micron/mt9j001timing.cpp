@@ -127,7 +127,7 @@ void Mt9j001::ChooseFrameRate(double fps)
 }
 
 // A new area or clock keeps the blanking, a new scale the frame rate.
-void Mt9j001::Settle()
+void Mt9j001::Derive()
 {
     Require(state.automaticBlackLevel);
     if (state.blankedFor != state.scaler) ChooseFrameRate(state.frameRate);

@@ -33,7 +33,7 @@ public:
 
 private:
     LineTiming Timing() const override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void Describe(RegisterBatch &batch, Frames frames) const override;
 

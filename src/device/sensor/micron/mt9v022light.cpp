@@ -37,7 +37,7 @@ double Mt9v022::Exposure()
     return Runs(autoExposure | autoBoth) ? Timing().Exposure(Read(reachedShutter)) : state.exposure;
 }
 
-void Mt9v022::Settle()
+void Mt9v022::Derive()
 {
     Require(state.hdr.points.size() == 1 || state.hdr.points.size() == 2, error::unspecified);
     const auto within = [](double value, double min, double max) { return value >= min && value <= max; };
@@ -46,7 +46,7 @@ void Mt9v022::Settle()
     const AutomaticSettings &set = state.automatics;
     Require(within(set.reference, 0, 255) && within(set.speed, 0, 100) &&
             within(set.interval, minInterval, maxInterval) && within(set.highestGain, 0, 100));
-    MicronSensor::Settle();
+    MicronSensor::Derive();
 }
 
 // ---- Knee points

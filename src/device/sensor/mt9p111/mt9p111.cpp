@@ -78,7 +78,7 @@ void Mt9p111::OnColorMode()
     Reprogram([] {});
 }
 
-void Mt9p111::Settle()
+void Mt9p111::Derive()
 {
     ModuleSettings &module = state.module;
     offers.Check(module);

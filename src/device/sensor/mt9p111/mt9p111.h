@@ -91,7 +91,7 @@ private:
 
     // mt9p111.cpp
     void OnColorMode() override;
-    void Settle() override;
+    void Derive() override;
     void Write(Frames frames) override;
     void Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits);
     void Give(Order order);

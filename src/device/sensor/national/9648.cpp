@@ -74,10 +74,10 @@ public:
     Flash GlobalFlash() const override { return Timing().RollingFlash(state.blank, ExposedLines(), true); }
 
 private:
-    void Settle() override
+    void Derive() override
     {
         Require(!state.triggered || state.exposure == 0, error::invalidExposureTime);
-        NationalSensor::Settle();
+        NationalSensor::Derive();
     }
 
     void PowerUp() override

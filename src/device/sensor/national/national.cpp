@@ -37,10 +37,10 @@ Clocks NationalSensor::PixelClocks() const
             .unlocked = clockUnlocked ? unlockedClock : 0};
 }
 
-void NationalSensor::SettleClock()
+void NationalSensor::DeriveClock()
 {
     Require(share.Factors().width == 1 || state.clockMHz >= row.minReducedClock, error::invalidPixelClock);
-    Programmed::SettleClock();
+    Programmed::DeriveClock();
 }
 
 LineTiming NationalSensor::Timing() const
@@ -53,7 +53,7 @@ LineTiming NationalSensor::Timing() const
             .maxShutter = std::min(share.area.Height() + state.blank, row.maxShutter)};
 }
 
-void NationalSensor::Settle()
+void NationalSensor::Derive()
 {
     const LineTiming timing = Timing();
     state.shutter = state.exposure > 0 ? timing.ShutterFor(state.exposure) : 0;

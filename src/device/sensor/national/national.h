@@ -37,9 +37,9 @@ public:
     std::optional<PropRange> RangeOf(Prop prop) const override;
 
 protected:
-    void SettleClock() override;
+    void DeriveClock() override;
     void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void Start() override;
 

@@ -153,7 +153,7 @@ void Ov5640::OnColorMode()
     Reprogram([] {});
 }
 
-void Ov5640::Settle()
+void Ov5640::Derive()
 {
     offers.Check(state.module);
     Require((state.automatics.running & ~autoBoth) == 0, error::notSupported);

@@ -46,7 +46,7 @@ public:
 private:
     // ov5640.cpp
     void OnColorMode() override;
-    void Settle() override;
+    void Derive() override;
     void PowerUp() override;
     void PowerDown() override;
     void Stop() override;

@@ -62,7 +62,7 @@ void PythonSensor::SetPoints(std::vector<KneePoint> points)
     Adjust(state.hdr.points, points);
 }
 
-void PythonSensor::SettleKnees()
+void PythonSensor::DeriveKnees()
 {
     if (state.hdr.on && state.hdr.points.empty()) state.hdr.points = Knees().standard;
 }

@@ -148,10 +148,10 @@ private:
     std::vector<uint32_t> ClockList(bool calibrating) const;
 
     // timing.cpp
-    void Settle() override;
+    void Derive() override;
     int FrameLinesFor(double fps) const;
     double WholeExposure(double ms) const; // the nearest that is possible; for 0 the longest
-    void SettleFrame();
+    void DeriveFrame();
     python::Timing TimingOf(bool longExposure) const;
     python::Timing Timing() const { return TimingOf(Is(Prop::LongExposure)); }
     Range ExposureRange(bool longExposure) const;
@@ -178,7 +178,7 @@ private:
     std::vector<KneePoint> Points() const override;
     void SetPoints(std::vector<KneePoint> points) override;
     python::KneeLevels KneeLevels() const;
-    void SettleKnees();
+    void DeriveKnees();
     void DescribeKnees(RegisterBatch &batch) const;
 
     // noise.cpp

@@ -156,9 +156,9 @@ std::optional<Range> PythonSensor::LongExposures() const
     return state.partial ? std::nullopt : std::optional(ExposureRange(true));
 }
 
-// ---- Settling
+// ---- Derived times
 
-void PythonSensor::Settle()
+void PythonSensor::Derive()
 {
     CheckExclusions();
     if (IsColor()) state.partial.first = RoundDown(state.partial.first, 2); // keeps the colours' pattern
@@ -169,13 +169,13 @@ void PythonSensor::Settle()
                                     bool(state.partial)});
     if (Is(Prop::LongExposure)) {
         state.exposure = WholeExposure(state.exposure);
-        SettleFrame();
+        DeriveFrame();
     } else {
         const Range times = FrameTimes();
         const double rates = 1 / times.min - 1 / times.max;
         if (before.mhz && before != state.basis && rates > 0)
             state.frameRate = state.requested.frameRate.asked = state.ratePlace * rates;
-        SettleFrame();
+        DeriveFrame();
         if (rates > 0 && FrameLinesFor(state.ratePlace * rates) != state.frameLines)
             state.ratePlace = state.frameRate / rates;
         if (state.requested.exposure.kept && before.mhz != state.clockMHz)
@@ -184,7 +184,7 @@ void PythonSensor::Settle()
     }
     KeepShare(state.exposurePlace, state.requested.exposure.asked, Exposures(),
               [this](double ms) { return WholeExposure(ms); });
-    SettleKnees();
+    DeriveKnees();
 }
 
 int PythonSensor::FrameLinesFor(double fps) const
@@ -193,7 +193,7 @@ int PythonSensor::FrameLinesFor(double fps) const
     return Timing().LinesOf(std::clamp(1 / fps, times.min, times.max) * 1000 / Readouts());
 }
 
-void PythonSensor::SettleFrame()
+void PythonSensor::DeriveFrame()
 {
     state.frameLines = FrameLinesFor(state.frameRate);
     state.frameRate = 1000 / (Timing().TimeOf(state.frameLines) * Readouts());

@@ -144,13 +144,13 @@ private:
         Require(!Runs(autoExposure) || state.exposure == before.exposure, error::accessDenied);
     }
 
-    void Settle() override
+    void Derive() override
     {
         Require(!now.steadies || Runs(autoExposure | autoGain), error::accessDenied);
         Require(now.lastMetering != 0, error::notSupported);
         Require(now.window.x <= lastWindow.x && now.window.y <= lastWindow.y && now.lensPlace != 0);
         now.window.width = now.window.height = windowSide;
-        StillModule::Settle();
+        StillModule::Derive();
     }
 
     double Get(Value value) override

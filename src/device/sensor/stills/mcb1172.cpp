@@ -173,9 +173,9 @@ private:
             Require(state.mirror == before.mirror && (!search.on || search == earlier), error::captureMode);
     }
 
-    void SettleClock() override
+    void DeriveClock() override
     {
-        StillModule::SettleClock();
+        StillModule::DeriveClock();
         if (const auto [slow, fast] = ClocksNow(); slow != fast) state.slowClock = state.clockMHz == slow;
     }
 
@@ -205,12 +205,12 @@ private:
     size_t ZoomStepFor(double factor) const override { return Nearest(ZoomFactors(), factor); }
     int OwnMode() const override { return 2 * Slowness() + TakesMoviePath(); }
 
-    void Settle() override
+    void Derive() override
     {
         if (std::ranges::count(lamps, now.lamp) == 0) now.lamp = 1; // an unknown lamp means the automatic
         if (now.focusesItself) now.lensPlace = 0;
         now.faces.size = std::min(now.faces.size, 30U);
-        StillModule::Settle();
+        StillModule::Derive();
     }
 
     // ---- States

@@ -90,7 +90,7 @@ Amplification StillModule::AmplificationAt(int gain) const
     return {static_cast<uint32_t>(100.5 + 12.5 * GainStep(gain)), 1};
 }
 
-void StillModule::Settle()
+void StillModule::Derive()
 {
     state.frameRate =
         std::floor(2 * std::clamp(state.frameRate + traits.rateRounding, 1.0, HighestRate())) / 2;

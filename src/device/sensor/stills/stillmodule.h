@@ -94,7 +94,7 @@ protected:
     virtual std::vector<VxFace> ReadFaces(size_t max) = 0;
 
     // stillmodule.cpp
-    void Settle() override;
+    void Derive() override;
     void Write(Frames frames) override;
     size_t FormatIndex(const Rect &area) const;                                // among Formats
     static size_t FirstNotBelow(std::span<const double> values, double value); // if all are below: the last

@@ -106,7 +106,7 @@ private:
     }
     double RateStep() const;
 
-    void Settle() override;
+    void Derive() override;
     void ReadBack() override;
     void PowerUp() override;
     void Write(Frames frames) override;
@@ -248,7 +248,7 @@ void TalvoSensor::Read(Setup &to) const
 
 // ---- Changes
 
-void TalvoSensor::Settle()
+void TalvoSensor::Derive()
 {
     for (size_t i = 0; i < own->gains.size(); i++)
         if (!own->gains[i]) state.gains.*channels[i] = 0;
