@@ -155,7 +155,7 @@ void AptinaSensor::StartStream()
     oslib::Sleep(50);
     if (!mipi) link.PowerUp();
     RegisterBatch timing;
-    DescribeTiming(timing);
+    AppendTiming(timing);
     chip->Write(timing.registers);
     streaming = true;
 
@@ -191,10 +191,10 @@ void AptinaSensor::Write(Frames frames)
     }
     RegisterBatch batch;
     batch.Write(at::control, holds, 1, holds);
-    DescribePicture(batch);
-    DescribeTiming(batch);
-    DescribeFlash(batch);
-    DescribeSignal(batch);
+    AppendPicture(batch);
+    AppendTiming(batch);
+    AppendFlash(batch);
+    AppendSignal(batch);
     batch.Write(at::control, 0, 1, holds);
     chip->Write(batch.registers);
     if (all) TellBoardOfLines(OwnMirror());

@@ -83,7 +83,7 @@ private:
     void ChangeClock();
     void WriteClock();
     void WriteTrigger();
-    void DescribePicture(RegisterBatch &batch) const;
+    void AppendPicture(RegisterBatch &batch) const;
     void TellBoardOfLines(bool mirrored);
     int SpareColumns() const;
 
@@ -94,12 +94,12 @@ private:
     LineTiming Timing() const;
     double LongFrameTime() const;
     void DeriveLongExposure();
-    void DescribeTiming(RegisterBatch &batch) const;
-    void DescribeFlash(RegisterBatch &batch) const;
+    void AppendTiming(RegisterBatch &batch) const;
+    void AppendFlash(RegisterBatch &batch) const;
 
     uint16_t GainWord(int gain) const;
     void DeriveTestColor();
-    void DescribeSignal(RegisterBatch &batch) const;
+    void AppendSignal(RegisterBatch &batch) const;
     uint32_t ReadTemperature();
 
     const bool mipi = board.Facts().secondLink;

@@ -61,7 +61,7 @@ PixelShifts AptinaSensor::HotPixelShifts() const
     return {.x = {.mirrored = static_cast<int8_t>(SpareColumns() - 2), .pre = !OwnMirror()}};
 }
 
-void AptinaSensor::DescribePicture(RegisterBatch &batch) const
+void AptinaSensor::AppendPicture(RegisterBatch &batch) const
 {
     constexpr int mirroredBorder = 6; // pixels
     const auto [x, y] = share.Factors();

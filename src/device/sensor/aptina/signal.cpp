@@ -96,7 +96,7 @@ void AptinaSensor::DeriveTestColor()
         state.testColor[image == VX_TEST_IMAGE_RED ? 0 : image == VX_TEST_IMAGE_GREEN ? 1 : 2] = value;
 }
 
-void AptinaSensor::DescribeSignal(RegisterBatch &batch) const
+void AptinaSensor::AppendSignal(RegisterBatch &batch) const
 {
     const Gain master = Gain::Of(GainWord(state.gains.master));
     const auto putColor = [&](uint16_t address, int gain) {

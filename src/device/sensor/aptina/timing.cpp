@@ -172,7 +172,7 @@ void AptinaSensor::DeriveLongExposure()
     state.frameRate = 1 / LongFrameTime();
 }
 
-void AptinaSensor::DescribeTiming(RegisterBatch &batch) const
+void AptinaSensor::AppendTiming(RegisterBatch &batch) const
 {
     // The chip is set to its longest frame, which the next trigger cuts short.
     const bool waits = extended && state.triggered && !Is(Prop::LongExposure);
@@ -219,7 +219,7 @@ void AptinaSensor::OnFlash()
     if (mipi && IsRunning()) Write(Frames::KeepRunning);
 }
 
-void AptinaSensor::DescribeFlash(RegisterBatch &batch) const
+void AptinaSensor::AppendFlash(RegisterBatch &batch) const
 {
     constexpr uint32_t on = 0x2000, inverted = 0x80, timed = 0x10;
     if (!mipi) return;

@@ -92,7 +92,7 @@ Shutter ShutterOf(const Frame &frame)
 
 // ---- Registers
 
-void DescribeFrontEnd(const Ccd &ccd, RegisterBatch &batch)
+void AppendFrontEnd(const Ccd &ccd, RegisterBatch &batch)
 {
     // clang-format off
     static constexpr std::pair<uint16_t, int> values[] = {
@@ -110,7 +110,7 @@ void DescribeFrontEnd(const Ccd &ccd, RegisterBatch &batch)
     batch.Put(0x004, ccd.cdsGain);
 }
 
-void DescribeFields(const Ccd &ccd, RegisterBatch &batch)
+void AppendFields(const Ccd &ccd, RegisterBatch &batch)
 {
     constexpr int inAllRegions = 0x1FF;
     for (uint32_t field = fields; field < fields + 16 * regionCount; field += 16) {
@@ -126,7 +126,7 @@ void DescribeFields(const Ccd &ccd, RegisterBatch &batch)
     batch.Put(fields + 6, choices[1]);
 }
 
-void DescribeOutputs(const Ccd &ccd, RegisterBatch &batch)
+void AppendOutputs(const Ccd &ccd, RegisterBatch &batch)
 {
     constexpr size_t busRegisters[] = {0, 5, 6, 11, 13}; // the first bus in each
     for (uint32_t i = 0; i + 1 < std::size(busRegisters); i++) {
@@ -151,7 +151,7 @@ void DescribeOutputs(const Ccd &ccd, RegisterBatch &batch)
 
 // Binning moves further rows in each line, which makes it longer. So the blanking ends later, and what comes
 // behind it moves along.
-void DescribePattern(const Ccd &ccd, int number, int longer, RegisterBatch &batch)
+void AppendPattern(const Ccd &ccd, int number, int longer, RegisterBatch &batch)
 {
     constexpr int once = 1 << 13, holdsH1AndHl = 5 << 21, holdsH2 = 2 << 21, none = Pair(never, never);
     const int blanking = Pair(ccd.blanking.first, ccd.blanking.second + longer),
@@ -164,7 +164,7 @@ void DescribePattern(const Ccd &ccd, int number, int longer, RegisterBatch &batc
     for (const int value : {clamp, clamp, preblanking, preblanking}) batch.Put(++address, value);
 }
 
-void DescribeRegion(const Ccd &ccd, int number, const Region &region, int line, RegisterBatch &batch)
+void AppendRegion(const Ccd &ccd, int number, const Region &region, int line, RegisterBatch &batch)
 {
     constexpr int delay = 12;
     const bool fetches = number == 0;
@@ -213,17 +213,17 @@ int64_t Frame::LongestFineExposure() const
     return (LinesFrom(*this, below) + extraLines - 1) * Line() + ToGate(ccd);
 }
 
-void DescribeStart(const Ccd &ccd, RegisterBatch &batch)
+void AppendStart(const Ccd &ccd, RegisterBatch &batch)
 {
     constexpr int lastRegion = 5;
-    DescribeFrontEnd(ccd, batch);
-    DescribeFields(ccd, batch);
-    DescribeOutputs(ccd, batch);
+    AppendFrontEnd(ccd, batch);
+    AppendFields(ccd, batch);
+    AppendOutputs(ccd, batch);
     batch.Put(frameControl, lastRegion | static_cast<int>(LastGate(ccd)) << 4);
     batch.Put(linesAfterStandby, 2 * (ccd.rowsAbove + ccd.rows + blackRowsBelow));
 }
 
-void DescribeLayout(const Frame &frame, RegisterBatch &batch)
+void AppendLayout(const Frame &frame, RegisterBatch &batch)
 {
     const Ccd &ccd = frame.ccd;
     const auto all = RegionsOf(frame);
@@ -231,8 +231,8 @@ void DescribeLayout(const Frame &frame, RegisterBatch &batch)
     for (int number = 0; number < regionCount; number++) {
         // The lines behind the last region in use already take the next region.
         const int more = number <= inUse ? longer : 0;
-        DescribePattern(ccd, firstPattern + number, more, batch);
-        DescribeRegion(ccd, number, number < inUse ? all[size_t(number)] : Region(), ccd.line + more, batch);
+        AppendPattern(ccd, firstPattern + number, more, batch);
+        AppendRegion(ccd, number, number < inUse ? all[size_t(number)] : Region(), ccd.line + more, batch);
     }
 
     std::array<int, 8> begins{};
@@ -249,7 +249,7 @@ void DescribeLayout(const Frame &frame, RegisterBatch &batch)
     batch.Put(pixelPath, frame.columns > 1 ? joins | (frame.columns - 1) << 15 : 0, joinMask);
 }
 
-void DescribeExposure(const Frame &frame, RegisterBatch &batch)
+void AppendExposure(const Frame &frame, RegisterBatch &batch)
 {
     const Ccd &ccd = frame.ccd;
     const Shutter shutter = ShutterOf(frame);

@@ -31,8 +31,8 @@ struct Frame {
 };
 
 // Each of these functions adds registers to a batch, in the order in which the chip wants them.
-void DescribeStart(const Ccd &ccd, RegisterBatch &batch);        // all that never changes
-void DescribeLayout(const Frame &frame, RegisterBatch &batch);   // what follows from area and binning
-void DescribeExposure(const Frame &frame, RegisterBatch &batch); // with the length of the frame
+void AppendStart(const Ccd &ccd, RegisterBatch &batch);        // all that never changes
+void AppendLayout(const Frame &frame, RegisterBatch &batch);   // what follows from area and binning
+void AppendExposure(const Frame &frame, RegisterBatch &batch); // with the length of the frame
 
 } // namespace sensor::t3

@@ -208,12 +208,12 @@ void T3Sensor::PowerUp()
     chip.Read(version);
     AwaitBits(status, startsUp, 0, 5000);
     RegisterBatch batch;
-    DescribeStart(row->ccd, batch);
+    AppendStart(row->ccd, batch);
     chip.Write(batch.registers);
     chip.SetBits(mode, swapsCounts, row->ccd.countsSwapped);
     batch = {};
-    DescribeLayout(CurrentFrame(), batch);
-    DescribeExposure(CurrentFrame(), batch);
+    AppendLayout(CurrentFrame(), batch);
+    AppendExposure(CurrentFrame(), batch);
     chip.Write(batch.registers);
 
     chip.Write(frontEnd, awakeAndClamping);
@@ -253,10 +253,10 @@ void T3Sensor::Write(Frames frames)
     RegisterBatch batch;
     if (frames != Frames::KeepRunning) {
         if (link != WantedLink()) SwitchLink();
-        DescribeLayout(CurrentFrame(), batch);
+        AppendLayout(CurrentFrame(), batch);
     }
-    DescribeExposure(CurrentFrame(), batch);
-    DescribeSignal(batch);
+    AppendExposure(CurrentFrame(), batch);
+    AppendSignal(batch);
     SendTogether(batch);
 }
 
@@ -392,7 +392,7 @@ uint32_t T3Sensor::MasterGain() const
     return min + (max - min) * static_cast<uint32_t>(state.gains.master) / 100;
 }
 
-void T3Sensor::DescribeSignal(RegisterBatch &batch) const
+void T3Sensor::AppendSignal(RegisterBatch &batch) const
 {
     uint32_t path = (IsColor() ? gainsOn : 0U) | (link && link->bytes == 2 ? deepSamples : 0U);
     const auto test = std::ranges::find(testPatterns, OwnTestImage().image, &Pattern::image);

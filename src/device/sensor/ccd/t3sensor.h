@@ -78,7 +78,7 @@ private:
     char ReadVoltageCode() const;
     void SetVoltage(char code) const;
     uint32_t MasterGain() const;
-    void DescribeSignal(RegisterBatch &batch) const;
+    void AppendSignal(RegisterBatch &batch) const;
     void SendCurve();
 
     const std::unique_ptr<const t3::Row> row;

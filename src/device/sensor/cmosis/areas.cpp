@@ -88,7 +88,7 @@ void CmosisSensor::CheckWindows() const
     Require(state.partial || sum == share.area.Height());
 }
 
-void CmosisSensor::DescribeWindows(RegisterBatch &batch) const
+void CmosisSensor::AppendWindows(RegisterBatch &batch) const
 {
     auto list = Windows();
     const bool several = state.areas.active || list.size() > 1;

@@ -120,9 +120,9 @@ void CmosisSensor::Write(Frames frames)
         WriteTestImage();
     }
     RegisterBatch batch;
-    if (frames != Frames::KeepRunning) DescribeWindows(batch);
-    DescribeTiming(batch);
-    DescribeSignal(batch);
+    if (frames != Frames::KeepRunning) AppendWindows(batch);
+    AppendTiming(batch);
+    AppendSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
     if (frames != Frames::KeepRunning) board.Crop(ability::columnCrop, share.area.left, share.area.Width());

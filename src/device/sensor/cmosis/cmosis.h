@@ -116,14 +116,14 @@ private:
     int ToUnits(double exposureMs) const;
     double ToMs(int units) const;
     uint32_t PauseCount() const;
-    void DescribeTiming(RegisterBatch &batch) const;
+    void AppendTiming(RegisterBatch &batch) const;
 
     bool HasDualExposure() const { return state[Prop::DualRatio] < 100; }
     std::vector<std::pair<int, int>> Windows() const; // first line and number of lines
     void CheckWindows() const;
-    void DescribeWindows(RegisterBatch &batch) const;
+    void AppendWindows(RegisterBatch &batch) const;
 
-    void DescribeSignal(RegisterBatch &batch) const;
+    void AppendSignal(RegisterBatch &batch) const;
     void WriteGains();
     void WriteTestImage();
     bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::ability); }

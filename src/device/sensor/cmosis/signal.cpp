@@ -42,7 +42,7 @@ void CmosisSensor::WriteGains()
     });
 }
 
-void CmosisSensor::DescribeSignal(RegisterBatch &batch) const
+void CmosisSensor::AppendSignal(RegisterBatch &batch) const
 {
     const bool twelveBits = state.depth == VX_BIT_DEPTH_12, boost = Is(Prop::GainBoost);
     int level = state.blackLevel;

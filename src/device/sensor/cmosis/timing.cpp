@@ -194,7 +194,7 @@ uint32_t CmosisSensor::PauseCount() const
     return static_cast<uint32_t>(std::max(count, board.Facts().extendedLogic ? 1.0 : 0.0));
 }
 
-void CmosisSensor::DescribeTiming(RegisterBatch &batch) const
+void CmosisSensor::AppendTiming(RegisterBatch &batch) const
 {
     const double second = std::max(Exposures().min, state.exposure * state[Prop::DualRatio] / 100);
     batch.WriteTimer(pauseTimer, PauseCount());

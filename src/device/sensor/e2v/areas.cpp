@@ -157,7 +157,7 @@ void E2vSensor::DeriveTurns()
     }
 }
 
-void E2vSensor::DescribeAreas(RegisterBatch &batch) const
+void E2vSensor::AppendAreas(RegisterBatch &batch) const
 {
     const auto window = [&](uint32_t address, Strip down, Strip across) {
         for (const int value : {down.first, down.count, across.first, across.count})
@@ -165,7 +165,7 @@ void E2vSensor::DescribeAreas(RegisterBatch &batch) const
     };
     const auto across = Strips(columns), down = Strips(rows);
     const uint32_t main = areaAddresses[0];
-    DescribeExposure(batch, main, state.exposure, 1);
+    AppendExposure(batch, main, state.exposure, 1);
     batch.Write(main + gainCode, GainCode(state.gains.master));
     window(main + firstRow, down[0], across[0]);
     window(secondWindow, down[1], across[1]);
@@ -175,7 +175,7 @@ void E2vSensor::DescribeAreas(RegisterBatch &batch) const
     for (int i = 1; const Turn &turn : state.turns.areas) {
         const uint32_t area = areaAddresses[i];
         if (i <= state.turns.Count()) {
-            DescribeExposure(batch, area, turn.exposure, turn.frames);
+            AppendExposure(batch, area, turn.exposure, turn.frames);
             batch.Write(area + gainCode, GainCode(turn.gain));
             window(area + firstRow, {FirstOf(rows, turn.y), down[0].count + 2 * i},
                    {FirstOf(columns, turn.x), across[0].count});

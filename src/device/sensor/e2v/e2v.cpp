@@ -207,8 +207,8 @@ void E2vSensor::Write(Frames frames)
                               Is(Prop::HotPixelCorrection) << correctsHotPixels |
                               Is(Prop::HardwareGamma) << appliesGamma | (share.binning.bits != 0) << bins);
     batch.Put(blanking, IsTriggered() ? 0 : Blank());
-    DescribeAreas(batch);
-    DescribeSignal(batch);
+    AppendAreas(batch);
+    AppendSignal(batch);
     chip.Write(batch.registers);
     WriteTestImage();
     WriteBoard();

@@ -187,7 +187,7 @@ private:
     std::array<Strip, 2> Strips(Axis axis) const;
     int LinesRead() const;
     void DeriveTurns();
-    void DescribeAreas(RegisterBatch &batch) const;
+    void AppendAreas(RegisterBatch &batch) const;
 
     // timing.cpp
     const E2vModel::Pace &Pace() const;
@@ -203,11 +203,11 @@ private:
     {
         return StepsFor(exposure) * Timing().line / StepsOfLine();
     }
-    void DescribeExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const;
+    void AppendExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const;
 
     // signal.cpp
     uint32_t GainCode(int gain) const;
-    void DescribeSignal(RegisterBatch &batch) const;
+    void AppendSignal(RegisterBatch &batch) const;
     void AddLogMode(E2vGroup &group) const;
     void WriteTestImage();
 

@@ -65,7 +65,7 @@ void E2vSensor::AddLogMode(E2vGroup &group) const
     group[logTiming] |= gain.timing;
 }
 
-void E2vSensor::DescribeSignal(RegisterBatch &batch) const
+void E2vSensor::AppendSignal(RegisterBatch &batch) const
 {
     const auto &log = row->log;
     const uint32_t responses[] = {log.factory, 0, static_cast<uint32_t>(state[Prop::LogValue] + log.offset),

@@ -167,7 +167,7 @@ void E2vSensor::Derive()
     DeriveTurns();
 }
 
-void E2vSensor::DescribeExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const
+void E2vSensor::AppendExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const
 {
     const int steps = StepsFor(exposure), ofLine = StepsOfLine();
     batch.Put(area + exposureLines, steps / ofLine);

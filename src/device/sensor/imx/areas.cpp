@@ -37,7 +37,7 @@ int ImxSensor::PartialImageHeight() const
 
 // ---- Windows of the chip
 
-ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
+ImxSensor::Window ImxSensor::AppendWindows(RegisterBatch &batch) const
 {
     const WindowRegisters &at = map.window;
     std::vector<Window> windows(at.count);
@@ -67,7 +67,7 @@ ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
     } else {
         windows[0] = {share.area.left, share.area.top, share.area.Width(), share.area.Height()};
     }
-    for (int i = 0; i < at.count; i++) DescribeWindow(batch, i, windows[i]);
+    for (int i = 0; i < at.count; i++) AppendWindow(batch, i, windows[i]);
     return crop;
 }
 
@@ -78,7 +78,7 @@ void ImxSensor::CropOnBoard(const Window &crop)
     WritePartialReadout(board, state.partial, share.area.Height());
 }
 
-void ImxSensor::DescribeWindow(RegisterBatch &batch, int index, Window window) const
+void ImxSensor::AppendWindow(RegisterBatch &batch, int index, Window window) const
 {
     const WindowRegisters &at = map.window;
     const auto word = [&](int address, int value) {

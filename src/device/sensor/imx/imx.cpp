@@ -129,7 +129,7 @@ void ImxSensor::Write(Frames frames)
 {
     RegisterBatch windows;
     Window crop;
-    if (frames != Frames::KeepRunning) crop = DescribeWindows(windows);
+    if (frames != Frames::KeepRunning) crop = AppendWindows(windows);
     if (frames >= Frames::Stop) {
         WriteSettings();
         CropOnBoard(crop);

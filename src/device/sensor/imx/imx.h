@@ -107,16 +107,16 @@ private:
     int MarginLines() const;
     std::pair<int, int> ExposureLines(bool longExposure) const;
 
-    void DescribeSignal(RegisterBatch &batch) const;
+    void AppendSignal(RegisterBatch &batch) const;
     double MasterFactor(int gain) const;
     double ColorFactor(int gain) const;
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
     bool BoardBinsBothWays() const;
     int MinHeight() const;
-    bool MirrorsWholePictures() const;                  // those that are no partial readout
-    Window DescribeWindows(RegisterBatch &batch) const; // returns what the board keeps; without a size: all
-    void DescribeWindow(RegisterBatch &batch, int index, Window window) const;
+    bool MirrorsWholePictures() const;                // those that are no partial readout
+    Window AppendWindows(RegisterBatch &batch) const; // returns what the board keeps; without a size: all
+    void AppendWindow(RegisterBatch &batch, int index, Window window) const;
     void CropOnBoard(const Window &crop);
     int PartialImageHeight() const; // the greatest height of a partial readout's image
 

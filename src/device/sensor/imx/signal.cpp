@@ -40,7 +40,7 @@ Amplification ImxSensor::AmplificationAt(int gain) const
 }
 
 // The chip amplifies in steps of decibels. The analog part takes as much as it can, a digital part the rest.
-void ImxSensor::DescribeSignal(RegisterBatch &batch) const
+void ImxSensor::AppendSignal(RegisterBatch &batch) const
 {
     constexpr double maxAnalog = 29.8, boost = 4;
     const auto code = [](double factor, int step) {

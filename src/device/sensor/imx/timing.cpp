@@ -275,7 +275,7 @@ void ImxSensor::WriteTiming(RegisterBatch batch)
     batch.WriteTimer(restTimer, generation.timesExposure ? timing.period : rest + 1);
     batch.Write(map.shutter, timing.shutter, 3);
     if (map.exposure) batch.Write(map.exposure, exposure, 3);
-    DescribeSignal(batch);
+    AppendSignal(batch);
     if (chip.Holds(batch)) return;
 
     const bool idle = !board.IsCapturing();

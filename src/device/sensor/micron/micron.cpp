@@ -38,8 +38,8 @@ int BeginOf(const Direction &at, const Reading &reading, int place, bool mirrore
 }
 
 // Writes the window in one direction. Place and size count pixels of the picture.
-void DescribeWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
-                    bool mirrored)
+void AppendWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
+                  bool mirrored)
 {
     for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading.codes[i]);
     batch.Put(at.place, BeginOf(at, reading, place, mirrored));
@@ -140,7 +140,7 @@ void MicronSensor::Write(Frames frames)
     const auto hold = [this](bool on) {
         if (row.hold.mask) chip.SetBits(row.hold.address, row.hold.mask, on);
     };
-    Describe(others, frames);
+    AppendSettings(others, frames);
     if (row.hold.mask && !chip.Holds(others)) hold(true);
     Send(others.registers);
     hold(false); // also after a failure, as the old settings are then written the same way
@@ -152,7 +152,7 @@ void MicronSensor::Write(Frames frames)
 void MicronSensor::MoveWindow()
 {
     RegisterBatch window;
-    DescribePicture(window);
+    AppendPicture(window);
     std::erase_if(window.registers, [](const Register &one) { return one.address > columnCount; });
     chip.WriteTogether(std::move(window));
 }
@@ -188,10 +188,10 @@ void MicronSensor::RearmTrigger()
     }
 }
 
-void MicronSensor::Describe(RegisterBatch &batch, Frames frames) const
+void MicronSensor::AppendSettings(RegisterBatch &batch, Frames frames) const
 {
-    if (frames != Frames::KeepRunning || row.columns.adjust) DescribePicture(batch);
-    DescribeGains(batch);
+    if (frames != Frames::KeepRunning || row.columns.adjust) AppendPicture(batch);
+    AppendGains(batch);
     for (const Switch &boost : row.boost) Put(batch, boost, Is(Prop::GainBoost));
     for (const Switch &gamma : row.gamma) Put(batch, gamma, Is(Prop::HardwareGamma));
     if (row.signal) row.signal(*this, batch);
@@ -227,13 +227,13 @@ int MicronSensor::FirstColumn() const
     return RoundDown(begin - reading.first, row.columns.wholeCells ? 2 * reading.factor : 1);
 }
 
-void MicronSensor::DescribePicture(RegisterBatch &batch) const
+void MicronSensor::AppendPicture(RegisterBatch &batch) const
 {
-    DescribeWindow(batch, row.rows, ReadingOf(row.rows, share.binning.FactorY(), share.subsampling.FactorY()),
-                   share.area.top, share.area.Height(), state.mirror & VX_MIRROR_UP_DOWN);
-    DescribeWindow(batch, row.columns,
-                   ReadingOf(row.columns, share.binning.FactorX(), share.subsampling.FactorX()),
-                   share.area.left, share.area.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
+    AppendWindow(batch, row.rows, ReadingOf(row.rows, share.binning.FactorY(), share.subsampling.FactorY()),
+                 share.area.top, share.area.Height(), state.mirror & VX_MIRROR_UP_DOWN);
+    AppendWindow(batch, row.columns,
+                 ReadingOf(row.columns, share.binning.FactorX(), share.subsampling.FactorX()),
+                 share.area.left, share.area.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
     batch.Put(lineBlank, PresentLine().blank);
     Put(batch, row.trigger, state.triggered);
 }
@@ -323,17 +323,17 @@ uint16_t MicronSensor::GainCode(int gain) const
     return static_cast<uint16_t>(code);
 }
 
-void MicronSensor::DescribeGains(RegisterBatch &batch) const
+void MicronSensor::AppendGains(RegisterBatch &batch) const
 {
     const GainRegisters &at = row.gains;
     if (at.runs.empty()) return;
     const int master = state.gains.master;
     if (at.master && !(IsColor() && at.colors[0])) return batch.Put(at.master, GainCode(master));
-    DescribeColorGains(batch, [&](int gain) { return GainCode(IsColor() ? gain : master); });
+    AppendColorGains(batch, [&](int gain) { return GainCode(IsColor() ? gain : master); });
 }
 
-void MicronSensor::DescribeColorGains(RegisterBatch &batch, const std::function<int(int)> &code,
-                                      uint32_t mask) const
+void MicronSensor::AppendColorGains(RegisterBatch &batch, const std::function<int(int)> &code,
+                                    uint32_t mask) const
 {
     const auto [master, red, green, blue] = IsColor() ? state.gains : Gains();
     for (size_t i = 0; const int gain : {red, green, green, blue})

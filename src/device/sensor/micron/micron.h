@@ -39,14 +39,14 @@ public:
     // Used by the functions in the rows.
     using Sensor::OwnTestImage;
     const micron::Calibration &GetCalibration() const { return calibration; }
-    void DescribeColorGains(RegisterBatch &batch, const std::function<int(int gain)> &code,
-                            uint32_t mask = wholeRegister) const;
+    void AppendColorGains(RegisterBatch &batch, const std::function<int(int gain)> &code,
+                          uint32_t mask = wholeRegister) const;
 
 protected:
     virtual micron::Line PresentLine() const { return row.line(share, safeTiming); }
     virtual LineTiming Timing() const;
     // Adds all registers except those of blanking and shutter, as the settings want them.
-    virtual void Describe(RegisterBatch &batch, Frames frames) const;
+    virtual void AppendSettings(RegisterBatch &batch, Frames frames) const;
 
     void DeriveClock() override;
     void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
@@ -73,8 +73,8 @@ private:
     const micron::BoardClocks &ClocksOfBoard() const;
     uint32_t ColumnFactor() const { return static_cast<uint32_t>(share.Factors().width); }
     uint16_t FrameMs() const { return static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0)); }
-    void DescribePicture(RegisterBatch &batch) const;
-    void DescribeGains(RegisterBatch &batch) const;
+    void AppendPicture(RegisterBatch &batch) const;
+    void AppendGains(RegisterBatch &batch) const;
 
     const bool safeTiming, clockUnlocked; // as settings.ini says
     uint32_t boardClock = 0;

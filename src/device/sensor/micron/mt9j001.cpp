@@ -173,11 +173,11 @@ void Mt9j001::Write(Frames frames)
     RegisterBatch batch;
     if (frames != Frames::KeepRunning) {
         WriteClock();
-        DescribePicture(batch);
-        DescribeTestImage(batch);
+        AppendPicture(batch);
+        AppendTestImage(batch);
     }
-    DescribeTime(batch);
-    DescribeGains(batch);
+    AppendTime(batch);
+    AppendGains(batch);
     batch.Write(blackLevel, 2u * (state.blackLevel + 8), 2);
     // While triggers start the frames, placeHold lets the chip take a new place with the next one.
     if (!state.triggered) chip.Write(placeHold, 0);
@@ -217,7 +217,7 @@ Size Mt9j001::Margins() const
     return state.scaler ? Size{x == 4 ? 20 : 7, y == 4 ? 22 : 7} : Size();
 }
 
-void Mt9j001::DescribePicture(RegisterBatch &batch) const
+void Mt9j001::AppendPicture(RegisterBatch &batch) const
 {
     constexpr int firstColumn = 32, firstRow = 8;
     const auto put = [&](uint32_t address, int value, uint32_t mask = wholeRegister) {
@@ -245,7 +245,7 @@ void Mt9j001::DescribePicture(RegisterBatch &batch) const
 
 // ---- Signal
 
-void Mt9j001::DescribeGains(RegisterBatch &batch) const
+void Mt9j001::AppendGains(RegisterBatch &batch) const
 {
     const Gains &gains = state.gains;
     const MasterGain master = MasterGainOf(gains.master);
@@ -271,7 +271,7 @@ std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const
     return {0, image & (VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE) ? 4095 : 0};
 }
 
-void Mt9j001::DescribeTestImage(RegisterBatch &batch) const
+void Mt9j001::AppendTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
     batch.Write(testPattern,

@@ -54,10 +54,10 @@ private:
     void Identify();
     void WriteHeld(const RegisterBatch &batch);
     void WriteClock();
-    void DescribePicture(RegisterBatch &batch) const;
-    void DescribeTime(RegisterBatch &batch) const;
-    void DescribeGains(RegisterBatch &batch) const;
-    void DescribeTestImage(RegisterBatch &batch) const;
+    void AppendPicture(RegisterBatch &batch) const;
+    void AppendTime(RegisterBatch &batch) const;
+    void AppendGains(RegisterBatch &batch) const;
+    void AppendTestImage(RegisterBatch &batch) const;
 
     RegisterCache chip;
     const bool scales;

@@ -138,7 +138,7 @@ void Mt9j001::Derive()
     state.exposure = frame.Exposure(state.shutter);
 }
 
-void Mt9j001::DescribeTime(RegisterBatch &batch) const
+void Mt9j001::AppendTime(RegisterBatch &batch) const
 {
     const Rect window = BeforeScaler(share.area);
     batch.Write(lineLength, static_cast<uint32_t>(LineLength(window.Width())), 2);

@@ -220,18 +220,18 @@ void Mt9p001::Start()
     MicronSensor::Start();
 }
 
-void Mt9p001::Describe(RegisterBatch &batch, Frames frames) const
+void Mt9p001::AppendSettings(RegisterBatch &batch, Frames frames) const
 {
-    MicronSensor::Describe(batch, frames);
+    MicronSensor::AppendSettings(batch, frames);
     if (frames != Frames::KeepRunning) {
         if (!model.start.HasFixedClock(id))
             batch.Put(outputControl, SlewBits(state.clockMHz, board.Facts().IsNetwork()), 0x1F80);
         batch.Put(globalReset, Is(Prop::GlobalShutter));
         batch.Put(readOptions, Is(Prop::GlobalShutter) << 7, 0x0080);
-        DescribeTestImage(batch);
+        AppendTestImage(batch);
     }
-    DescribeGains(batch);
-    DescribeBlackLevel(batch);
+    AppendGains(batch);
+    AppendBlackLevel(batch);
 }
 
 // ---- Time

@@ -30,14 +30,14 @@ private:
     void Stop() override;
     void Write(Frames frames) override;
     void Start() override;
-    void Describe(RegisterBatch &batch, Frames frames) const override;
+    void AppendSettings(RegisterBatch &batch, Frames frames) const override;
 
     micron::Line LineWith(bool longExposure) const;
     double ShutterOverhead() const; // pixel clocks
     void RestartFrame(bool pause);
-    void DescribeGains(RegisterBatch &batch) const;
-    void DescribeBlackLevel(RegisterBatch &batch) const;
-    void DescribeTestImage(RegisterBatch &batch) const;
+    void AppendGains(RegisterBatch &batch) const;
+    void AppendBlackLevel(RegisterBatch &batch) const;
+    void AppendTestImage(RegisterBatch &batch) const;
 
     const bool revised; // a colour chip of the later make, with other gains
     const bool longExposures;

@@ -40,7 +40,7 @@ const Pattern &PatternOf(uint32_t image)
 } // namespace
 
 // A gain register holds the digital gain above the analog one, both in eighths.
-void Mt9p001::DescribeGains(RegisterBatch &batch) const
+void Mt9p001::AppendGains(RegisterBatch &batch) const
 {
     const Gains &gains = state.gains;
     if (!IsColor())
@@ -49,8 +49,7 @@ void Mt9p001::DescribeGains(RegisterBatch &batch) const
     // An analog stage doubles higher gains, so that the digital gain can be half as high.
     const bool doubled = revised && gains.master >= 9;
     const int digital = 1 + (doubled ? (gains.master - 9) / 2 : gains.master);
-    DescribeColorGains(batch,
-                       [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
+    AppendColorGains(batch, [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
 }
 
 Amplification Mt9p001::AmplificationAt(int gain) const
@@ -65,7 +64,7 @@ Amplification Mt9p001::AmplificationAt(int gain) const
     return {master, color};
 }
 
-void Mt9p001::DescribeBlackLevel(RegisterBatch &batch) const
+void Mt9p001::AppendBlackLevel(RegisterBatch &batch) const
 {
     const bool byHand = !state.automaticBlackLevel;
     batch.Put(blackOffset, byHand ? 0 : 2 * state.blackLevel);
@@ -80,7 +79,7 @@ std::pair<uint32_t, uint32_t> Mt9p001::TestImageRange(uint32_t image) const
     return {0, PatternOf(image).max};
 }
 
-void Mt9p001::DescribeTestImage(RegisterBatch &batch) const
+void Mt9p001::AppendTestImage(RegisterBatch &batch) const
 {
     const TestImage test = OwnTestImage();
     const Pattern &shown = PatternOf(test.image);

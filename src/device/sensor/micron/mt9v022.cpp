@@ -23,7 +23,7 @@ Line LineOf(const Share &picture, bool)
     return {width + blank + 1, blank};
 }
 
-void DescribeBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const bool plain =
@@ -96,7 +96,7 @@ constinit const MicronModel micron::mt9v022{
     .gains = {gains, GainFactor, gain},
     .boost = boost,
     .gamma = companding,
-    .signal = DescribeBlackLevel,
+    .signal = AppendBlackLevel,
     .extended = extended,
 };
 
@@ -126,9 +126,9 @@ void Mt9v022::PowerUp()
     chip.Write(batch.registers);
 }
 
-void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
+void Mt9v022::AppendSettings(RegisterBatch &batch, Frames frames) const
 {
-    MicronSensor::Describe(batch, frames);
+    MicronSensor::AppendSettings(batch, frames);
     if (frames != Frames::KeepRunning) {
         const int y = share.binning.FactorY(), above5 = static_cast<int>(state.clockMHz) - 5;
         batch.Put(0x28, above5 * 18 / 36 + 5);
@@ -137,8 +137,8 @@ void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
     }
     if (version == version1) batch.Put(exposureControl, state.exposure < 10 ? 3 : 2);
     batch.Write(testControl, TestPattern());
-    DescribeKnees(batch);
-    DescribeRegulators(batch);
+    AppendKnees(batch);
+    AppendRegulators(batch);
 }
 
 std::optional<Sequenced> Mt9v022::SequencedRegisters()

@@ -35,11 +35,11 @@ private:
     LineTiming Timing() const override;
     void Derive() override;
     void PowerUp() override;
-    void Describe(RegisterBatch &batch, Frames frames) const override;
+    void AppendSettings(RegisterBatch &batch, Frames frames) const override;
 
     uint32_t TestPattern() const;
-    void DescribeKnees(RegisterBatch &batch) const;
-    void DescribeRegulators(RegisterBatch &batch) const;
+    void AppendKnees(RegisterBatch &batch) const;
+    void AppendRegulators(RegisterBatch &batch) const;
     void End(Function function);
     void KeepReached(uint32_t functions);
     bool Runs(uint32_t functions) const { return state.automatics.running & functions; }

@@ -51,7 +51,7 @@ void Mt9v022::Derive()
 
 // ---- Knee points
 
-void Mt9v022::DescribeKnees(RegisterBatch &batch) const
+void Mt9v022::AppendKnees(RegisterBatch &batch) const
 {
     const auto &[on, points] = state.hdr;
     const auto lines = [this](const KneePoint &point) {
@@ -104,7 +104,7 @@ uint32_t Mt9v022::Supported() const
            VX_AUTO_SENSOR_SUPPORTS_SPEED | nameless;
 }
 
-void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
+void Mt9v022::AppendRegulators(RegisterBatch &batch) const
 {
     const AutomaticSettings &set = state.automatics;
     batch.Put(wantedBrightness, std::clamp(set.reference / 4, 10, 59));

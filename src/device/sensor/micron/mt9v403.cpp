@@ -14,7 +14,7 @@ constexpr ColorMatrices colors{
      {{1.2, -0.05, -0.15, -0.45, 1.76, -0.31, 0.0, -0.95, 1.95}, {7, 0, 7}},
      {{1.05, 0.0, -0.05, -0.45, 1.75, -0.3, 0.0, -0.95, 1.95}, {0, 0, 7}}}};
 
-void DescribeBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     constexpr int middle = 128, negative = 0x40;
     const int offset = sensor.Current().blackLevel;
@@ -55,7 +55,7 @@ constinit const MicronModel mt9v403{
     .blank = {.min = 59, .max = 255, .triggered = 0},
     .shutter = {.min = 3, .freeMore = 3},
     .gains = {gains, [](int code) { return code / 2.0; }, 0, {v403::redGain, v403::green1Gain, v403::green2Gain, v403::blueGain}},
-    .signal = DescribeBlackLevel,
+    .signal = AppendBlackLevel,
 };
 // clang-format on
 

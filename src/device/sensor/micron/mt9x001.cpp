@@ -13,7 +13,7 @@ constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_T
 constexpr Register restart[] = {{restartFrame, 1}};
 constexpr Switch boost[] = {{{boost1, 0xFFFF}, 3, 7}, {{boost2, 0xFFFF}, 3, 0}};
 
-void DescribeTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches)
+void AppendTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches)
 {
     const auto [image, value] = sensor.OwnTestImage();
     batch.Put(outputControl,
@@ -51,7 +51,7 @@ Line LineOf(const Share &picture, bool safe)
     return {std::max(picture.area.Width() + blank - 17, 295) + 322, blank};
 }
 
-void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
@@ -59,7 +59,7 @@ void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
     batch.Put(blackOffset, image == VX_TEST_IMAGE_WHITE   ? 0x03FF
                            : image == VX_TEST_IMAGE_BLACK ? 0
                                                           : settings.blackLevel / 4);
-    DescribeTestImage(sensor, batch, showsBlack | showsValue);
+    AppendTestImage(sensor, batch, showsBlack | showsValue);
 }
 
 // clang-format off
@@ -134,14 +134,14 @@ int Offset(const MicronSensor &sensor, size_t channel)
     return channel < 2 ? level / 6 + 6 : level ? 2 * level - 11 * (level / 6) : 0;
 }
 
-void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     constexpr int white = 0x00FF, highestCode = 0x023F, findsBlack = 0x1498;
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     const auto code = [&](int gain) { return image == VX_TEST_IMAGE_BLACK ? 0 : GainCode(sensor, gain); };
     if (const int gain = settings.gains.master; sensor.IsColor())
-        sensor.DescribeColorGains(batch, code);
+        sensor.AppendColorGains(batch, code);
     else
         batch.Put(globalGain, gain == maxGain && image != VX_TEST_IMAGE_BLACK ? highestCode : code(gain));
 
@@ -152,7 +152,7 @@ void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
               findsBlack | (image ? image == VX_TEST_IMAGE_WHITE : !settings.automaticBlackLevel));
     for (size_t channel = 0; const uint32_t address : handOffsets)
         batch.Put(address, image == VX_TEST_IMAGE_WHITE ? white : Offset(sensor, channel++));
-    DescribeTestImage(sensor, batch, showsBlack | showsValue);
+    AppendTestImage(sensor, batch, showsBlack | showsValue);
 }
 
 // Makes the chip measure black again: after a new test image by some fast frames, after the automatic was
@@ -220,11 +220,11 @@ Amplification GainFactors(const Sensor &, int gain)
     return {Percent((gain + 9) / 9.0), Percent((gain / 2 + 8) / 8.0)};
 }
 
-void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
-    sensor.DescribeColorGains(batch,
-                              [&](int gain) { return (settings.gains.master + 1) << 8 | (gain / 2 + 7); });
+    sensor.AppendColorGains(batch,
+                            [&](int gain) { return (settings.gains.master + 1) << 8 | (gain / 2 + 7); });
     const uint32_t image = sensor.OwnTestImage().image;
     const auto level = [&](int usual) {
         return image == VX_TEST_IMAGE_WHITE ? 0x0FFF : image == VX_TEST_IMAGE_BLACK ? 0 : usual;
@@ -232,7 +232,7 @@ void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
     batch.Put(blackControl, 0, 0x0001);
     batch.Put(darkLevel, level(0x000E));
     batch.Put(blackOffset, level(settings.blackLevel));
-    DescribeTestImage(sensor, batch, showsValue);
+    AppendTestImage(sensor, batch, showsValue);
 }
 
 // clang-format off
@@ -301,7 +301,7 @@ constinit const MicronModel mt9d001{
     .shutter = {},
     .gains = {d001::gains, [](int code) { return (code < 64 ? code / 8.0 : code - 88) * 0.8; }, globalGain, colorGains},
     .boost = d001::boost,
-    .signal = d001::DescribeSignal,
+    .signal = d001::AppendSignal,
 };
 
 constinit const MicronModel mt9m001{
@@ -334,7 +334,7 @@ constinit const MicronModel mt9m001{
     .flashOffset = {8},
     .gains = {.colors = colorGains, .factors = m001::GainFactors},
     .boost = boost,
-    .signal = m001::DescribeSignal,
+    .signal = m001::AppendSignal,
     .relevel = m001::Relevel,
     .calibrationVersion = 8,
     .isCalibrated = m001::IsCalibrated,
@@ -372,7 +372,7 @@ constinit const MicronModel mt9t001{
     .flashOffset = {4},
     .gains = {.colors = colorGains, .factors = t001::GainFactors},
     .boost = boost,
-    .signal = t001::DescribeSignal,
+    .signal = t001::AppendSignal,
     .onlyAutomaticBlackLevel = true,
     .extended = t001::extended,
 };

@@ -18,11 +18,11 @@ constexpr int fineSteps = std::size(fineGains);
 constexpr int stageCodes[] = {0x000, 0x080, 0x180};
 constexpr uint32_t stageBits = 0x0380;
 
-void DescribeGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32_t mask, bool dark)
+void AppendGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32_t mask, bool dark)
 {
     const int boosted = sensor.Is(Prop::GainBoost) ? 0x0400 : 0;
     const int above = boosted | stageCodes[step / fineSteps];
-    sensor.DescribeColorGains(
+    sensor.AppendColorGains(
         batch, [=](int gain) { return dark ? 0 : above | std::min(gain + 38, 127); }, mask);
     batch.Put(fineGain, fineGains[step % fineSteps]);
 }
@@ -63,13 +63,13 @@ void Prepare(const MicronSensor &sensor, Board &board, RegisterCache &chip)
     chip.Write(0x42, sensor.Id() == 70 || sensor.Id() == 71 ? 0x0077 : 0x0097);
 }
 
-void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     batch.Put(page1 | 0x0A, 4 + (settings.clockMHz >= 25) + (settings.clockMHz >= 45), 0x0007);
-    DescribeGains(sensor, batch, settings.gains.master / gainsPerStep, sensor.IsColor() ? 0x07FF : stageBits,
-                  false);
+    AppendGains(sensor, batch, settings.gains.master / gainsPerStep, sensor.IsColor() ? 0x07FF : stageBits,
+                false);
     batch.Put(pedestal, image == VX_TEST_IMAGE_WHITE ? white : noPedestal + settings.blackLevel / 2 + 12);
     batch.Put(blackTest, image == VX_TEST_IMAGE_BLACK ? 0x8000 : 0, 0x8000);
 }
@@ -127,14 +127,14 @@ Line LineOf(const Share &picture, bool)
     return {width < 112 ? 325 : width + 218, 0xD8};
 }
 
-void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     const int above5 = static_cast<int>(settings.clockMHz) - 5;
     batch.Put(0x3F, (above5 * 14 / 35 + 9) << 8 | 0x20);
     batch.Put(0x3B, above5 * 6 / 35 + 22);
-    DescribeGains(sensor, batch, settings.gains.master / gainsPerStep, wholeRegister, image != 0);
+    AppendGains(sensor, batch, settings.gains.master / gainsPerStep, wholeRegister, image != 0);
     batch.Put(pedestal, image == VX_TEST_IMAGE_WHITE ? white : noPedestal + settings.blackLevel / 2 + 10);
     batch.Put(signalControl, image == VX_TEST_IMAGE_BLACK ? 0 : 0x0100, 0x0100);
 }
@@ -195,7 +195,7 @@ constinit const MicronModel mt9d131{
     .gains = {.colors = colorGains,
               .factors = [](const Sensor &, int gain) { return GainFactors(gain, gain / d131::gainsPerStep, 0.4628, 0.7202); }},
     .boostsColors = true,
-    .signal = d131::DescribeSignal,
+    .signal = d131::AppendSignal,
     .relevel = d131::Relevel,
     .extended = d131::extended,
 };
@@ -229,7 +229,7 @@ constinit const MicronModel mt9m131{
     .gains = {.colors = colorGains,
               .factors = [](const Sensor &, int gain) { return GainFactors(gain, gain / m131::gainsPerStep, 0.451, 0.7455); }},
     .boostsColors = true,
-    .signal = m131::DescribeSignal,
+    .signal = m131::AppendSignal,
     .extended = m131::extended,
 };
 // clang-format on

@@ -100,8 +100,8 @@ private:
         if (!chip.Holds(batch)) pause.emplace(board);
         PutNumber(batch, shutter, state.shutter);
         const bool otherTimes = !chip.Holds(batch);
-        DescribePicture(batch);
-        DescribeSignal(batch);
+        AppendPicture(batch);
+        AppendSignal(batch);
         if (chip.Holds(batch)) return;
         batch.Put(update, 1);
         chip.Write(batch.registers);
@@ -115,7 +115,7 @@ private:
         batch.Put(address + 1, number & 0xFF);
     }
 
-    void DescribePicture(RegisterBatch &batch) const
+    void AppendPicture(RegisterBatch &batch) const
     {
         constexpr int dark = 8; // columns and rows before the picture
         const auto [x, y] = share.Factors();
@@ -134,7 +134,7 @@ private:
         batch.Put(trigger, state.triggered ? 5 : 0);
     }
 
-    void DescribeSignal(RegisterBatch &batch) const
+    void AppendSignal(RegisterBatch &batch) const
     {
         const auto &[master, red, green, blue] = state.gains;
         batch.Put(masterGain, MasterCode(master));

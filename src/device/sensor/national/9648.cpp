@@ -100,7 +100,7 @@ private:
     {
         if (frames == Frames::Move) {
             RegisterBatch window;
-            DescribeWindow(window);
+            AppendWindow(window);
             chip.WriteTogether(std::move(window));
         }
         const bool otherClock = FollowClock();
@@ -110,9 +110,9 @@ private:
             batch.Put(address++, GainCode(gain));
         const bool otherGains = !chip.Holds(batch);
         batch.Put(amplifier, Is(Prop::GainBoost) << 3, 0x08);
-        DescribeBlackLevel(batch);
-        DescribePicture(batch);
-        DescribeTimes(batch);
+        AppendBlackLevel(batch);
+        AppendPicture(batch);
+        AppendTimes(batch);
         chip.Write(batch.registers);
         // After a new clock or gain the chip wants this register again.
         if (otherClock || otherGains) wiring.Write(board.Driver(), blackTarget, BlackTarget());
@@ -120,7 +120,7 @@ private:
 
     uint32_t BlackTarget() const { return state.automaticBlackLevel ? state.blackLevel : IsColor() ? 18 : 9; }
 
-    void DescribeBlackLevel(RegisterBatch &batch) const
+    void AppendBlackLevel(RegisterBatch &batch) const
     {
         const bool automatic = state.automaticBlackLevel;
         batch.Put(blackMode, automatic ? 5 : 8);
@@ -129,14 +129,14 @@ private:
             batch.Put(blackOffsets + pixel, automatic ? 128 : state.blackLevel ^ 0x80);
     }
 
-    void DescribePicture(RegisterBatch &batch) const
+    void AppendPicture(RegisterBatch &batch) const
     {
         batch.Put(rowMode, (share.subsampling.FactorY() > 1) << 1 | (share.binning.FactorY() > 1), 0x03);
         batch.Put(columnMode, (share.subsampling.FactorX() > 1) << 1 | (share.binning.FactorX() > 1), 0x03);
-        DescribeWindow(batch);
+        AppendWindow(batch);
     }
 
-    void DescribeWindow(RegisterBatch &batch) const
+    void AppendWindow(RegisterBatch &batch) const
     {
         const auto [x, y] = share.Factors();
         const int left = x * share.area.left, end = x * (share.area.right + 1);
@@ -149,7 +149,7 @@ private:
         batch.Put(windowColumnBits, (left & 4) << 3 | (end & 7));
     }
 
-    void DescribeTimes(RegisterBatch &batch) const
+    void AppendTimes(RegisterBatch &batch) const
     {
         const auto put = [&](uint32_t address, int lines) {
             batch.Put(address, lines >> 7);

@@ -64,7 +64,7 @@ ModuleSettings::Balance Ov5640::ReachedBalance()
             Rescaled(registers.Read(blueGain, 2) & 0xFFF, balanceCodes, offers.balance[1])};
 }
 
-void Ov5640::DescribeBrightness(RegisterBatch &batch) const
+void Ov5640::AppendBrightness(RegisterBatch &batch) const
 {
     // The automatics begin to regulate when the brightness leaves the wider band around the reference, and
     // end when it is inside the narrower one.
@@ -87,7 +87,7 @@ void Ov5640::DescribeBrightness(RegisterBatch &batch) const
                                                                : 0);
 }
 
-void Ov5640::DescribeColors(RegisterBatch &batch) const
+void Ov5640::AppendColors(RegisterBatch &batch) const
 {
     const ModuleSettings &now = state.module;
     batch.Put(balanceByHand, !now.balancesItself, 1);

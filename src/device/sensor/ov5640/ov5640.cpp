@@ -166,10 +166,10 @@ void Ov5640::Derive()
 void Ov5640::Write(Frames frames)
 {
     RegisterBatch batch;
-    DescribeWindow(batch);
-    DescribeTiming(batch);
-    DescribeBrightness(batch);
-    DescribeColors(batch);
+    AppendWindow(batch);
+    AppendTiming(batch);
+    AppendBrightness(batch);
+    AppendColors(batch);
     if (runsWithJpeg.has_value()) {
         WriteTogether(batch);
     } else {

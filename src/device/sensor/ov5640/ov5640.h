@@ -65,8 +65,8 @@ private:
     const Pace &PaceNow() const;
     LineTiming Timing() const;
     double MaxZoom() const override;
-    void DescribeWindow(RegisterBatch &batch) const;
-    void DescribeTiming(RegisterBatch &batch) const;
+    void AppendWindow(RegisterBatch &batch) const;
+    void AppendTiming(RegisterBatch &batch) const;
 
     // light.cpp
     bool Regulates() const { return state.automatics.running & autoBoth; }
@@ -78,8 +78,8 @@ private:
     int ReachedGain() override;
     int Brightness() override { Fail(error::notSupported); }
     ModuleSettings::Balance ReachedBalance() override;
-    void DescribeBrightness(RegisterBatch &batch) const;
-    void DescribeColors(RegisterBatch &batch) const;
+    void AppendBrightness(RegisterBatch &batch) const;
+    void AppendColors(RegisterBatch &batch) const;
 
     // focus.cpp
     int LensPlace() const override { return lensPlace; }

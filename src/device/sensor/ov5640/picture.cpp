@@ -40,7 +40,7 @@ double Ov5640::MaxZoom() const
     return SendsJpeg() ? double(model.size.width) / format.binning / format.size.width : 1;
 }
 
-void Ov5640::DescribeWindow(RegisterBatch &batch) const
+void Ov5640::AppendWindow(RegisterBatch &batch) const
 {
     const Format &format = FormatNow();
     const Output &output = OutputNow();
@@ -95,7 +95,7 @@ LineTiming Ov5640::Timing() const
     return timing;
 }
 
-void Ov5640::DescribeTiming(RegisterBatch &batch) const
+void Ov5640::AppendTiming(RegisterBatch &batch) const
 {
     const Pace &pace = PaceNow();
     const LineTiming timing = Timing();

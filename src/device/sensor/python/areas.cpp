@@ -73,7 +73,7 @@ PartialReadoutRules PythonSensor::OwnReadoutRules() const
             .startHeight = partialHeight};
 }
 
-PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const
+PythonSensor::LineCrop PythonSensor::AppendWindows(RegisterBatch &batch) const
 {
     const Rect area = share.SensorArea();
     const int unit = series.windowUnit;

@@ -76,7 +76,7 @@ std::vector<KneePoint> PythonSensor::Points() const
     return points;
 }
 
-void PythonSensor::DescribeKnees(RegisterBatch &batch) const
+void PythonSensor::AppendKnees(RegisterBatch &batch) const
 {
     if (series.knees.words.empty()) return;
     const bool on = state.hdr.on, large = series.kind == Series::large;

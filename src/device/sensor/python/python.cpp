@@ -167,19 +167,19 @@ void PythonSensor::Write(Frames frames)
 {
     RegisterBatch batch;
     std::optional<LineCrop> crop; // nothing: it stays as it is
-    if (frames != Frames::KeepRunning) crop = DescribeWindows(batch);
+    if (frames != Frames::KeepRunning) crop = AppendWindows(batch);
     if (frames >= Frames::Stop) {
         if (const Loaded load{Clock(), state.hdr.on, Opts(newStart)}; loaded != load) Upload(load);
         board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
         board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
         ConfigureLink();
         WritePartialReadout(board, state.partial, share.area.Height());
-        DescribeModes(batch);
-        DescribeTestImage(batch);
+        AppendModes(batch);
+        AppendTestImage(batch);
     }
-    DescribeTiming(batch);
-    DescribeSignal(batch);
-    DescribeKnees(batch);
+    AppendTiming(batch);
+    AppendSignal(batch);
+    AppendKnees(batch);
     // The board must never wait for a line that the chip doesn't send. So it keeps all lines before the chip
     // changes its windows, and drops some of them afterwards.
     if (crop && !crop->count) CropLines(*crop);
@@ -189,7 +189,7 @@ void PythonSensor::Write(Frames frames)
     if (frames != Frames::KeepRunning) WriteNoiseCorrection();
 }
 
-void PythonSensor::DescribeModes(RegisterBatch &batch) const
+void PythonSensor::AppendModes(RegisterBatch &batch) const
 {
     const bool largeKnees = series.kind == Series::large && state.hdr.on;
     batch.Write(general,

@@ -138,7 +138,7 @@ private:
     void Start() override;
     void Upload(const Loaded &load);
     void ConfigureLink();
-    void DescribeModes(RegisterBatch &batch) const;
+    void AppendModes(RegisterBatch &batch) const;
 
     // clocks.cpp
     python::Clock ClockOf(uint32_t mhz) const;
@@ -159,17 +159,17 @@ private:
     int ExposedLines(double exposure) const;
     std::pair<int, int> HalfLines() const; // of frame and exposure
     Ticks TimerTicks(double exposure) const;
-    void DescribeTiming(RegisterBatch &batch) const;
+    void AppendTiming(RegisterBatch &batch) const;
 
     // areas.cpp
     int MinHeight() const;
-    LineCrop DescribeWindows(RegisterBatch &batch) const;
+    LineCrop AppendWindows(RegisterBatch &batch) const;
     void CropLines(const LineCrop &crop);
 
     // signal.cpp
     double GainStage() const;
-    void DescribeSignal(RegisterBatch &batch) const;
-    void DescribeTestImage(RegisterBatch &batch) const;
+    void AppendSignal(RegisterBatch &batch) const;
+    void AppendTestImage(RegisterBatch &batch) const;
     void CheckTestImage() const;
 
     // knees.cpp
@@ -179,7 +179,7 @@ private:
     void SetPoints(std::vector<KneePoint> points) override;
     python::KneeLevels KneeLevels() const;
     void DeriveKnees();
-    void DescribeKnees(RegisterBatch &batch) const;
+    void AppendKnees(RegisterBatch &batch) const;
 
     // noise.cpp
     std::vector<uint32_t> Passes() const override { return ClockList(true); }

@@ -35,7 +35,7 @@ double PythonSensor::GainStage() const
 }
 
 // Two analog stages take as much of the gain as they can, a digital stage takes the rest.
-void PythonSensor::DescribeSignal(RegisterBatch &batch) const
+void PythonSensor::AppendSignal(RegisterBatch &batch) const
 {
     constexpr double highStage = 1.98;
     constexpr int stepCodes[] = {0x1E0, 0xE0, 0x60, 0xA0, 0x20, 0xC0, 0x40};
@@ -74,7 +74,7 @@ void PythonSensor::CheckTestImage() const
     Require(value == 0 || image == VX_TEST_IMAGE_GRAY || !image);
 }
 
-void PythonSensor::DescribeTestImage(RegisterBatch &batch) const
+void PythonSensor::AppendTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
     const uint32_t on =

@@ -244,7 +244,7 @@ PythonSensor::Ticks PythonSensor::TimerTicks(double exposure) const
     return {ticks(exposed), ticks(rest), prescaler};
 }
 
-void PythonSensor::DescribeTiming(RegisterBatch &batch) const
+void PythonSensor::AppendTiming(RegisterBatch &batch) const
 {
     const auto [frame, exposure] = HalfLines();
     batch.Put(halfRow, Timing().rowLength / 2);
