@@ -110,7 +110,7 @@ TEST(CurveTable, GoesToTheCameraInTwoHalves)
     ToneCurve part;
     for (const CurveSettings &settings : {SettingsWith(VX_CURVE_NEGATIVE), CurveSettings()}) {
         part.Apply(settings);
-        part.Follow(PlanCurve(settings, facts), facts, driver);
+        part.ApplyPlan(PlanCurve(settings, facts), facts, driver);
     }
     ASSERT_EQ(blocks.size(), 3);
     const auto reported = [&](int block, int index) {

@@ -57,7 +57,7 @@ int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         const sensor::Setup &now = camera.Sensor().Chip().Current();
-        camera.sharpnessMeter.Follow(now.area, now.placeAtAoi);
+        camera.sharpnessMeter.SetImageArea(now.area, now.placeAtAoi);
         RunCommand(commands, {}, camera, command, parameter, size);
     });
 }

@@ -44,7 +44,7 @@ uint32_t IndexOf(uint32_t deviceId) { return deviceId - TechnologyOfDeviceId(dev
 
 // Tries again to open a driver that didn't open. A driver that the application has switched off stays open as
 // long as one of its cameras.
-void CCameraList::Connection::FollowSwitch() const
+void CCameraList::Connection::OpenOrClose() const
 {
     const bool wanted = !technology.isWanted || technology.isWanted();
     if (wanted && !driver->IsOpen()) driver->Open();
@@ -53,7 +53,7 @@ void CCameraList::Connection::FollowSwitch() const
 
 std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() const
 {
-    FollowSwitch();
+    OpenOrClose();
     std::vector<Camera> cameras;
     if (!driver->IsOpen()) return cameras;
     uint32_t count = 0; // without room for any, the first request only tells how many there are
@@ -96,7 +96,7 @@ CCameraList::Connection &CCameraList::Find(const Technology &technology)
     const auto place = std::ranges::find_if(
         connections, [&](const Connection &row) { return &row.technology == &technology; });
     Require(place != connections.end(), error::noCamera);
-    place->FollowSwitch();
+    place->OpenOrClose();
     return *place;
 }
 
@@ -192,13 +192,13 @@ void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
     for (;;) {
         connection.changed->Wait();
         bool done = false;
-        while (CodeOf([&] { done = Follow(connection, known); }) != error::none || !done)
+        while (CodeOf([&] { done = ReportChanges(connection, known); }) != error::none || !done)
             connection.changed->WaitFor(pause);
     }
 }
 
 // Tells the application and the open cameras what has changed. False: somebody has to be told once more.
-bool CCameraList::Follow(const Connection &connection, std::vector<Camera> &known)
+bool CCameraList::ReportChanges(const Connection &connection, std::vector<Camera> &known)
 {
     const Technology &technology = connection.technology;
     auto now = connection.Read();

@@ -75,7 +75,7 @@ private:
         std::shared_ptr<oslib::CEvent> changed;
         std::thread thread;
 
-        void FollowSwitch() const;
+        void OpenOrClose() const;
         std::optional<std::vector<Camera>> Read() const; // nothing: the driver refused
     };
 
@@ -83,7 +83,7 @@ private:
     Connection &Find(const devicedriver::Technology &technology);
     std::vector<std::shared_ptr<CameraWatcher>> Watchers();
     void WatchLoop(Connection &connection, std::vector<Camera> known);
-    bool Follow(const Connection &connection, std::vector<Camera> &known);
+    bool ReportChanges(const Connection &connection, std::vector<Camera> &known);
     void RaiseEvents(const devicedriver::Technology &technology, bool came, uint32_t deviceId);
 
     std::vector<Connection> connections;

@@ -49,7 +49,7 @@ void Colors::SetMode(uint32_t colorMode)
     CheckModeMayChange();
     camera.Change([&] {
         modes->SelectColorMode(colorMode);
-        FollowMode();
+        OnModeChanged();
     });
 }
 
@@ -58,7 +58,7 @@ void Colors::SetConverter(uint32_t colorMode, uint32_t converter)
     CheckModeMayChange();
     camera.Change([&] {
         modes->SelectConverter(colorMode, converter);
-        FollowMode();
+        OnModeChanged();
     });
 }
 
@@ -76,7 +76,7 @@ void Colors::SetBayerConversion(uint32_t mode)
     camera.engine.SetBayerConversionMode(mode);
 }
 
-void Colors::FollowMode()
+void Colors::OnModeChanged()
 {
     const renderer::ColorModeList::Entry &selected = modes->Selected();
     const uint32_t colorMode = selected.mode.number, converter = selected.current;
@@ -88,9 +88,9 @@ void Colors::FollowMode()
     capture.SetColorMode(colorMode, converter);
     camera.Sensor().OnColorMode();
     camera.automatics.meter.Discard();
-    FollowCorrection();
-    FollowCurve();
-    if (otherMode) camera.FollowColorModeOnDisplay();
+    UpdateCorrection();
+    UpdateCurve();
+    if (otherMode) camera.UpdateDisplayColorMode();
 }
 
 void Colors::SetUpCorrection()
@@ -107,7 +107,7 @@ void Colors::SetCorrection(uint32_t mode, const double *parameter)
 {
     camera.Change([&] {
         correction.SetMode(mode, parameter);
-        FollowCorrection();
+        UpdateCorrection();
     });
 }
 
@@ -116,15 +116,15 @@ void Colors::SetSaturation(double u, double v)
     if (!camera.Sensor().Chip().Kind().softwareTones) return;
     camera.Change([&] {
         correction.SetSaturation(u, v);
-        FollowCorrection();
+        UpdateCorrection();
     });
 }
 
-void Colors::FollowCorrection()
+void Colors::UpdateCorrection()
 {
     const renderer::Matrix matrix = correction.Current();
     camera.engine.SetColorCorrection(matrix);
-    camera.FollowConditions();
+    camera.UpdateConditions();
     constexpr uint32_t ability = devicedriver::ability::colorMatrix;
     if (!camera.GetBoardFacts().Has(ability)) return;
 
@@ -153,17 +153,17 @@ CurveFacts Colors::GetCurveFacts() const
 void Colors::SetCurve(const CurveSettings &settings)
 {
     curve.Apply(settings);
-    FollowCurve();
+    UpdateCurve();
 }
 
-void Colors::FollowCurve()
+void Colors::UpdateCurve()
 {
     const CurveFacts facts = GetCurveFacts();
     const CurvePlan plan = PlanCurve(curve.GetSettings(), facts);
     const auto follow = [&] {
-        const KEM_RETURN_CODE code = CodeOf([&] { curve.Follow(plan, facts, camera.driver); });
+        const KEM_RETURN_CODE code = CodeOf([&] { curve.ApplyPlan(plan, facts, camera.driver); });
         camera.engine.SetToning(curve.ForConversion());
-        camera.FollowConditions();
+        camera.UpdateConditions();
         Require(code == error::none, code);
     };
     // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.

@@ -40,9 +40,9 @@ private:
     void CheckModeMayChange() const;
 
     // Bring the camera and its other parts into line.
-    void FollowMode();
-    void FollowCorrection();
-    void FollowCurve();
+    void OnModeChanged();
+    void UpdateCorrection();
+    void UpdateCurve();
 
     CDevice &camera;
     std::optional<renderer::ColorModeList> modes; // once the camera has told what it sends

@@ -30,7 +30,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     capture.flash.onChange = [this] { sensor->OnFlash(); };
     capture.onTrigger = [this] {
         sensor->SetTrigger(capture.IsTriggerModeSet());
-        automatics.FollowTrigger(capture.ExposureFollowsInput());
+        automatics.OnTriggerChanged(capture.ExposureFollowsInput());
     };
     SetUpLines();
     colors.SetUpCorrection();
@@ -53,7 +53,7 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
         device->SetUpSensor(!wanted.withoutSensor);
-        device->colors.FollowCurve();
+        device->colors.UpdateCurve();
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
@@ -221,7 +221,7 @@ sensor::BoardFacts CDevice::ReadLinkFacts()
 }
 
 // Link and timing shape frames and limits. So if the status tells others, the camera is set up anew.
-void CDevice::FollowStatus()
+void CDevice::OnStatusChanged()
 {
     if (lost) return;
     const sensor::BoardFacts facts = ReadLinkFacts();
@@ -248,7 +248,7 @@ void CDevice::SetUpWith(const sensor::BoardFacts &facts, const Settings &kept)
 
 void CDevice::SetUpAgain(const Settings &kept)
 {
-    sequencer.FollowAtEnd([&] {
+    sequencer.BatchChanges([&] {
         SetUpCapture();
         SetUpSensor(!sensor->IsUntouched());
         Write(kept, Parts::All);
@@ -285,7 +285,7 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
     if (!lost && (here == cameras.end() || IsSilent())) Lose();
     const bool isBack = here != cameras.end() && lost;
     if (isBack) CodeOf([&] { Return(*here); });
-    if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { FollowHost(); });
+    if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { OnHostChanged(); });
     return isBack && lost;
 }
 
@@ -383,7 +383,7 @@ bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == t
 void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {
     if (event == CaptureEvent::StatusChanged && CodeOf([this] { ReadStatus(); }) == error::none)
-        tasks.Post([this] { FollowStatus(); });
+        tasks.Post([this] { OnStatusChanged(); });
     RaiseMessage(static_cast<uint32_t>(event), detail);
 }
 

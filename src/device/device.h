@@ -103,7 +103,7 @@ public:
     void Change(const std::function<void()> &change);
 
     // Called when something has changed what frames or pictures tell of the scene (conditions.cpp).
-    void FollowConditions();
+    void UpdateConditions();
 
     // The uses of the I/O lines (lineuses.cpp). ChangeLines takes place whole or not at all.
     uint32_t GetLinesOfUse(uint32_t use) const;
@@ -112,7 +112,7 @@ public:
     // The display (displaymode.cpp). Its mode may change while capture runs. A refused mode changes nothing;
     // a display that can't be opened leaves VX_DISPLAY_BITMAP.
     void SetDisplayMode(uint32_t mode);
-    void FollowColorModeOnDisplay();
+    void UpdateDisplayColorMode();
     // While frames go only to the display: puts the next frame into the ring, too.
     void StealNextFrame(bool wait);
 
@@ -144,11 +144,11 @@ private:
     std::unique_ptr<sensor::Owner> MakeSensorOwner();
     std::unique_ptr<sequencer::Camera> MakeSequencerOwner();
     void ReadStatus();
-    void FollowStatus();
+    void OnStatusChanged();
     sensor::BoardFacts ReadLinkFacts();
     void SetUpWith(const sensor::BoardFacts &facts, const Settings &kept);
     void SetUpAgain(const Settings &kept);
-    void FollowHost();
+    void OnHostChanged();
     // Joins or leaves the camera's multicast group. Without an argument the camera tells whether it sends.
     bool JoinGroup(std::optional<bool> sends = {});
     void Lose();
@@ -161,7 +161,7 @@ private:
     void Fit(Settings &next) const;
     void GiveBack(Settings due);
     Settings GetOwnSettings() const;
-    void FollowTrigger();
+    void OnTriggerChanged();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
     void OnPicture(const Image &picture, uint32_t flags,

@@ -69,11 +69,11 @@ void AutoControl::Apply(Settings next)
         balance.Wake();
     if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
-    FollowSensor(false);
+    OnSensorChanged(false);
     if (settings != before) AwaitNewPicture(); // the application may just have set what is to be regulated
 }
 
-void AutoControl::FollowSensor(bool anew, bool moves)
+void AutoControl::OnSensorChanged(bool anew, bool moves)
 {
     if (!base) return;
     const sensor::Setup &setup = base->Chip().Current();
@@ -107,7 +107,7 @@ void AutoControl::OrderReadings()
     meter.Order(orders);
 }
 
-void AutoControl::Follow(const Conditions &next)
+void AutoControl::OnConditionsChanged(const Conditions &next)
 {
     if (std::exchange(conditions, next) == next) return;
     OrderReadings();
@@ -147,7 +147,7 @@ void AutoControl::EndGain()
     Edit([](Settings &next) { next.brightness.gain = false; });
 }
 
-void AutoControl::FollowTrigger(bool exposureFollowsInput)
+void AutoControl::OnTriggerChanged(bool exposureFollowsInput)
 {
     std::optional<int> &before = settings.gainBefore;
     sensor::Gains gains = Sensor().GetHardwareGains();

@@ -61,7 +61,7 @@ public:
     void EndGain(); // before an application sets the master gain; ends the sensor's own automatic gain, too
     // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
     // pictures behind it need the old gain again.
-    void FollowTrigger(bool exposureFollowsInput);
+    void OnTriggerChanged(bool exposureFollowsInput);
     void CheckPeakWhite() const;
     void SwitchPeakWhite(uint32_t mode);
 
@@ -69,10 +69,11 @@ public:
     void ChangeWhiteBalance(const std::function<void(Settings &)> &change);
     void SetColorTemperature(const ColorTemperature &temperature);
 
-    void Follow(const Conditions &next); // pictures that were taken until now don't count any more
-    void Step();                         // regulates by what the meter has measured since the last step
+    // Pictures that were taken until now don't count any more.
+    void OnConditionsChanged(const Conditions &next);
+    void Step(); // regulates by what the meter has measured since the last step
     // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
-    void FollowSensor(bool anew, bool moves = false);
+    void OnSensorChanged(bool anew, bool moves = false);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }

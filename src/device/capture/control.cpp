@@ -239,12 +239,12 @@ uint32_t CaptureControl::Request(uint32_t code, bool single)
         request.number = sent;
     }
     driver.Control(devicedriver::Request::Capture, request);
-    Follow(request);
+    AwaitAnswer(request);
     return request.number;
 }
 
 // Brings the state in line with the driver's answer. After "pending" it waits until the request is done.
-void CaptureControl::Follow(const CaptureRequest &request)
+void CaptureControl::AwaitAnswer(const CaptureRequest &request)
 {
     std::unique_lock lock(mutex);
     if (request.answer & (capture::pending | capture::pendingStop)) {

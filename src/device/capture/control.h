@@ -69,7 +69,7 @@ public:
 private:
     void Push();
     uint32_t Request(uint32_t code, bool single = true);
-    void Follow(const devicedriver::CaptureRequest &request);
+    void AwaitAnswer(const devicedriver::CaptureRequest &request);
     bool OnStateChanged(uint32_t code, bool single, uint32_t number); // true: broken off
     void StatusThread();
     void Dispatch(const devicedriver::StatusEntry &entry);

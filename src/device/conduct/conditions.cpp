@@ -21,7 +21,7 @@ std::optional<double> NegativeOf(const renderer::Toning &toning)
 
 } // namespace
 
-void CDevice::FollowConditions()
+void CDevice::UpdateConditions()
 {
     if (!sensor) return;
     const sensor::Setup &now = sensor->Chip().Current();
@@ -44,5 +44,5 @@ void CDevice::FollowConditions()
     if (const auto negative = NegativeOf(toning); negative && !raw) next.pictures.negative = negative;
     next.pictures.correction = colors.correction.Current();
     next.converted = next.pictures.correction != renderer::identity || toning != renderer::Toning();
-    automatics.Follow(next);
+    automatics.OnConditionsChanged(next);
 }

@@ -10,18 +10,18 @@ void CDevice::SetDisplayMode(uint32_t mode)
         ChangeOrUndo([&] { display.Open(mode, images.Find(0).value()); },
                      [this] {
                          capture.SetScreen({});
-                         FollowConditions();
+                         UpdateConditions();
                      });
     else
         display.Close(mode);
-    FollowConditions();
+    UpdateConditions();
 }
 
-void CDevice::FollowColorModeOnDisplay()
+void CDevice::UpdateDisplayColorMode()
 {
-    display.FollowColorMode(capture.GetColorMode());
+    display.OnColorModeChanged(capture.GetColorMode());
     capture.SetScreen(CDisplay::ScreenColorMode(display.GetMode(), capture.GetColorMode()));
-    FollowConditions();
+    UpdateConditions();
 }
 
 void CDevice::StealNextFrame(bool wait)

@@ -22,7 +22,7 @@ void CDevice::SendToGroup(bool on)
 
 // Sets the camera up anew, as after unplugging, if its host now sends another picture. The event comes last,
 // so that who gets it finds the new picture.
-void CDevice::FollowHost()
+void CDevice::OnHostChanged()
 {
     if (lost || !sensor->Chip().SendsOtherPicture()) return;
     Settings kept = GetSettings();
@@ -39,7 +39,7 @@ void CDevice::FollowHost()
         defaults.sensor.area = kept.sensor.area;
         defaults.colorModes.colorMode = Colors::FirstMode(ReadCaptureFacts());
         SetUpAgain(kept);
-        if (capture.GetColorMode() != colorMode) FollowColorModeOnDisplay();
+        if (capture.GetColorMode() != colorMode) UpdateDisplayColorMode();
         sensor->SetCameraStandby(standby);
     };
     {

@@ -68,10 +68,10 @@ public:
     void OnSensorChanged(sensor::Frames frames, bool anew) override
     {
         const bool moves = frames == sensor::Frames::Move;
-        camera.FollowConditions();
-        camera.automatics.FollowSensor(anew, moves);
-        if (camera.lens) camera.lens->FollowImageArea(camera.Sensor().GetPicture().area, moves);
-        camera.sequencer.Follow();
+        camera.UpdateConditions();
+        camera.automatics.OnSensorChanged(anew, moves);
+        if (camera.lens) camera.lens->OnImageAreaChanged(camera.Sensor().GetPicture().area, moves);
+        camera.sequencer.OnSensorChanged();
     }
     void SetOrigin(const sensor::Origin &origin) override
     {

@@ -101,7 +101,7 @@ public:
     void OnRun(double milliseconds) override
     {
         camera.capture.SetSequencedTime(milliseconds);
-        camera.FollowConditions();
+        camera.UpdateConditions();
     }
 
 private:

@@ -10,8 +10,8 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     const auto part = [&](auto &which, auto member, Follow follow = nullptr) {
         visit(which, member, follow);
     };
-    part(*self.colors.modes, &Settings::colorModes, [](CDevice &camera) { camera.colors.FollowMode(); });
-    part(self.capture, &Settings::capture, [](CDevice &camera) { camera.FollowTrigger(); });
+    part(*self.colors.modes, &Settings::colorModes, [](CDevice &camera) { camera.colors.OnModeChanged(); });
+    part(self.capture, &Settings::capture, [](CDevice &camera) { camera.OnTriggerChanged(); });
     part(self.capture.triggerInput, &Settings::triggerInput);
     part(*self.sensor, &Settings::sensor);
     part(self.automatics, &Settings::automatics);
@@ -21,8 +21,8 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.lines, &Settings::lines);
     part(self.hotPixels, &Settings::hotPixels, [](CDevice &camera) { camera.sensor->OnHotPixelMode(); });
     part(self.colors.correction, &Settings::colorCorrection,
-         [](CDevice &camera) { camera.colors.FollowCorrection(); });
-    part(self.colors.curve, &Settings::curve, [](CDevice &camera) { camera.colors.FollowCurve(); });
+         [](CDevice &camera) { camera.colors.UpdateCorrection(); });
+    part(self.colors.curve, &Settings::curve, [](CDevice &camera) { camera.colors.UpdateCurve(); });
     part(self.engine, &Settings::engine);
     part(self.display, &Settings::display);
     part(self.sharpnessMeter, &Settings::sharpnessMeter);
@@ -121,7 +121,7 @@ void CDevice::GiveBack(Settings due)
 {
     Fit(due);
     const auto write = [&] { Write(due, Parts::Changed); };
-    const KEM_RETURN_CODE code = CodeOf([&] { sequencer.FollowAtEnd(write); });
+    const KEM_RETURN_CODE code = CodeOf([&] { sequencer.BatchChanges(write); });
     owed.reset();
     if (code != error::none) owed = {.due = due, .left = GetSettings()};
     Require(code == error::none, code);
@@ -141,8 +141,8 @@ CDevice::Settings CDevice::GetOwnSettings() const
 void CDevice::Change(const std::function<void()> &change)
 {
     const Settings before = GetSettings();
-    ChangeOrUndo([&] { sequencer.FollowAtEnd(change); },
-                 [&] { sequencer.FollowAtEnd([&] { Write(before, Parts::Changed); }); });
+    ChangeOrUndo([&] { sequencer.BatchChanges(change); },
+                 [&] { sequencer.BatchChanges([&] { Write(before, Parts::Changed); }); });
 }
 
 // Goes on after a failure: this also undoes changes, and then every part must get its old settings. The first
@@ -163,7 +163,7 @@ void CDevice::Write(const Settings &next, Parts parts)
 
 // Tells the sensor that another kind of trigger was chosen. Whether it is triggered at all comes with its own
 // settings, so that the chip stops only once for all of them.
-void CDevice::FollowTrigger()
+void CDevice::OnTriggerChanged()
 {
     const bool on = capture.IsTriggerModeSet();
     if (on == sensor->Chip().Current().triggered) sensor->SetTrigger(on);

@@ -48,7 +48,7 @@ std::optional<uint32_t> CDisplay::ScreenColorMode(uint32_t mode, uint32_t colorM
     return mode & VX_DISPLAY_RAW ? formats::rawAsBgra : uint32_t{VX_CM_BGRA8_PACKED};
 }
 
-void CDisplay::FollowColorMode(uint32_t colorMode)
+void CDisplay::OnColorModeChanged(uint32_t colorMode)
 {
     if (GetKind() != VX_DISPLAY_BLENDED && GetKind() != VX_DISPLAY_OPENGL) return;
     mode = GetKind();

@@ -38,7 +38,7 @@ public:
     void Open(uint32_t mode, const Image &screen);
     void Close(uint32_t mode = VX_DISPLAY_BITMAP) noexcept;
     void CheckSize(Extent picture) const; // fails for pictures that the present mode can't show
-    void FollowColorMode(uint32_t colorMode);
+    void OnColorModeChanged(uint32_t colorMode);
 
     // Of the frames of vx_StealVideo. In VX_DISPLAY_LAYER they have the camera's colour mode instead.
     uint32_t stolenColorMode = VX_CM_BGRA8_PACKED;

@@ -237,7 +237,7 @@ void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawin
         const std::optional<Extent> size = gl.Size();
         CodeOf([&] {
             if (!size) return;
-            FollowWindow(*size);
+            OnWindowResized(*size);
             Draw(gl, *size);
         });
         drawing.unlock();
@@ -248,7 +248,7 @@ void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawin
     }
 }
 
-void GlView::FollowWindow(Extent size)
+void GlView::OnWindowResized(Extent size)
 {
     std::unique_lock lock(mutex);
     windowSize = size;

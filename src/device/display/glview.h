@@ -91,7 +91,7 @@ private:
     void Refit(Extent picture);
     void Start(uint32_t target);
     void Run(oslib::GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawing);
-    void FollowWindow(Extent size);
+    void OnWindowResized(Extent size);
     bool TakePicture();
     void Draw(oslib::GlWindow &gl, Extent size);
     void Open(std::optional<oslib::GlWindow> &gl, uint32_t target);

@@ -124,7 +124,7 @@ void LensBoard::End(State last)
     camera->OnSearchEnded();
 }
 
-void LensBoard::FollowImageArea(const Rect &area, bool moves)
+void LensBoard::OnImageAreaChanged(const Rect &area, bool moves)
 {
     const Rect before = std::exchange(imageArea, area);
     if (area == before) return;

@@ -65,7 +65,7 @@ public:
     State GetState() const { return state; } // of the last single search
 
     // If the image area only moves, the focus area moves along, and a run goes on.
-    void FollowImageArea(const Rect &area, bool moves);
+    void OnImageAreaChanged(const Rect &area, bool moves);
     void Restore();                                // after the camera was without power
     void OnPicture(const Image &picture) noexcept; // on the frame thread
 

@@ -14,7 +14,7 @@ bool Meter::Settings::operator==(const Settings &other) const
     return measure == other.measure && std::memcmp(areas.data(), other.areas.data(), sizeof areas) == 0;
 }
 
-void Meter::Follow(const Rect &imageArea, const PlaceAtAoi &inMemory)
+void Meter::SetImageArea(const Rect &imageArea, const PlaceAtAoi &inMemory)
 {
     if (imageArea != picture || inMemory != placeAtAoi) settings.areas = {};
     picture = imageArea;

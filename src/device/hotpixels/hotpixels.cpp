@@ -77,7 +77,7 @@ void HotPixels::SetOrigin(const sensor::Origin &next, size_t formerFrames)
         work.find = work.findClusters = true;
         work.doubtful = settings.adaptive ? formerFrames : 0;
     }
-    Follow();
+    UpdateRepairs();
 }
 
 void HotPixels::LoadCameraList() { SetCameraList(ReadCameraList()); }
@@ -109,15 +109,15 @@ void HotPixels::SetList(std::optional<List> &which, std::optional<List> list)
 template <class Value> void HotPixels::Change(Value &member, Value next)
 {
     std::swap(member, next);
-    ChangeOrUndo([this] { Follow(); },
+    ChangeOrUndo([this] { UpdateRepairs(); },
                  [&] {
                      member = std::move(next);
-                     Follow();
+                     UpdateRepairs();
                  });
 }
 
 // Frames are repaired here even if the board does it, too: it may have room for only a part of the list.
-void HotPixels::Follow()
+void HotPixels::UpdateRepairs()
 {
     static const std::optional<List> none;
     const List list = (settings.mode & VX_HOTPIXEL_BY_CAMERA_LIST ? cameraList

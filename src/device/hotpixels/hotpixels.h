@@ -67,7 +67,7 @@ private:
     std::optional<List> ReadCameraList() const;
     void SetList(std::optional<List> &which, std::optional<List> list);
     template <class Value> void Change(Value &member, Value next);
-    void Follow();
+    void UpdateRepairs();
     Work TakeWork();
     void CorrectAdaptive(const hotpixels::Samples &samples, const Work &now,
                          const renderer::ImageDescriptor &frame);

@@ -33,7 +33,7 @@ void Sequencer::Reset()
 {
     SendCommand(Command::reset, 1);
     state = {};
-    FollowFrameTime();
+    UpdateFrameTime();
 }
 
 void Sequencer::Restore()
@@ -51,7 +51,7 @@ void Sequencer::Switch(Mode mode, bool on)
     }
     SendMode(mode, on);
     state.mode = on ? mode : Mode::Off;
-    FollowFrameTime();
+    UpdateFrameTime();
 }
 
 void Sequencer::SwitchOff()
@@ -60,7 +60,7 @@ void Sequencer::SwitchOff()
 }
 
 // The time-outs follow from the camera's settings, but the frames of a set may take much longer.
-void Sequencer::FollowFrameTime()
+void Sequencer::UpdateFrameTime()
 {
     double slowest = 0;
     for (const Set &set : state.sets) slowest = std::max(slowest, set.content.frameTime);
@@ -75,17 +75,17 @@ uint32_t Sequencer::RunningQuantities() const
     return Is(Mode::Running) ? quantities : 0;
 }
 
-void Sequencer::Follow()
+void Sequencer::OnSensorChanged()
 {
     if (Is(Mode::Running) && changes == 0) Renew();
 }
 
-void Sequencer::FollowAtEnd(const std::function<void()> &change)
+void Sequencer::BatchChanges(const std::function<void()> &change)
 {
     changes++;
     ChangeOrUndo(change, [this] { changes--; });
     changes--;
-    Follow();
+    OnSensorChanged();
 }
 
 // ---- Sets
@@ -126,7 +126,7 @@ void Sequencer::Renew()
         if (isOld(set)) camera->Borrow([&] { set.content = camera->Record(Take(set.values)); });
     ChangeOrUndo([&] { SendAll(next); }, [this] { SendAll(state); });
     state = std::move(next);
-    FollowFrameTime();
+    UpdateFrameTime();
 }
 
 void Sequencer::StoreSet()
@@ -135,7 +135,7 @@ void Sequencer::StoreSet()
     Record(next, state.enabled);
     ChangeOrUndo([&] { SendContent(next.content); }, [&] { SendContent(set.content); });
     set = std::move(next);
-    FollowFrameTime();
+    UpdateFrameTime();
 }
 
 void Sequencer::SetStartSet(uint32_t index)

@@ -65,14 +65,14 @@ public:
 
     Sequencer(CDriver &driver, std::unique_ptr<Camera> camera) : driver(driver), camera(std::move(camera)) {}
 
-    // The functions up to FollowAtEnd may be called for any camera, the others only if IsSupported().
+    // The functions up to BatchChanges may be called for any camera, the others only if IsSupported().
     bool IsSupported() const { return camera->BoardAbilities() & devicedriver::SequencerCommand::ability; }
     bool IsInUse() const { return state.mode != Mode::Off; }
-    void SwitchOff(); // the sets stay
-    void Restore();   // tells everything to a camera that came back
-    void Follow();    // the sensor's settings have changed
-    // Makes a change of several settings, and follows once.
-    void FollowAtEnd(const std::function<void()> &change);
+    void SwitchOff();       // the sets stay
+    void Restore();         // tells everything to a camera that came back
+    void OnSensorChanged(); // the sensor's settings have changed
+    // Makes a change of several settings, and hears of it once.
+    void BatchChanges(const std::function<void()> &change);
 
     void Reset();
     void Switch(Mode mode, bool on); // Configuring and Running exclude each other
@@ -121,7 +121,7 @@ private:
     uint32_t Take(const Values &values); // into the camera; their quantities
     void Renew();
     void CheckConfiguring() const { Require(Is(Mode::Configuring), error::notSupported); }
-    void FollowFrameTime();
+    void UpdateFrameTime();
 
     void SendCommand(uint32_t command, uint32_t value = 0) const;
     uint32_t Ask(uint32_t command) const;
@@ -134,7 +134,7 @@ private:
     CDriver &driver;
     const std::unique_ptr<Camera> camera;
     State state;
-    int changes = 0; // calls of FollowAtEnd that still run: they nest
+    int changes = 0; // calls of BatchChanges that still run: they nest
 };
 
 } // namespace sequencer

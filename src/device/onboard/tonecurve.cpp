@@ -150,7 +150,7 @@ renderer::Toning ToneCurve::PartIn(uint32_t place) const
             plan.Has(place | VX_LUT_WITH_GAMMA) ? settings.gamma : 1};
 }
 
-void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver)
+void ToneCurve::ApplyPlan(const CurvePlan &next, const CurveFacts &facts, CDriver &driver)
 {
     plan = next;
     if (!(facts.abilities & CurveRecord::ability) && !facts.sensorTable) return;

@@ -50,7 +50,7 @@ public:
 
     const CurvePlan &GetPlan() const { return plan; }
     // Fills the camera's table or switches it off. If the camera refuses, nothing counts as applied.
-    void Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver);
+    void ApplyPlan(const CurvePlan &next, const CurveFacts &facts, CDriver &driver);
     renderer::Toning ForCamera() const { return PartIn(VX_LUT_IN_CAMERA); }
     renderer::Toning ForConversion() const { return PartIn(VX_LUT_IN_CONVERSION); }
 

@@ -6,12 +6,12 @@
 
 namespace sensor {
 
-void Announcer::Follow(Frames frames, bool anew)
+void Announcer::Announce(Frames frames, bool anew)
 {
     if (anew) reported = {.test = reported.test, .abilities = reported.abilities};
     const bool moved = frames != Frames::KeepRunning || reported.picture != picture || !reported.origin;
     SendIfChanged(reported.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
-    if (moved) FollowOrigin(frames == Frames::Move);
+    if (moved) AnnounceOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);
     SendIfChanged(reported.mirror, chip.MirroredByConversion(),
                   [this](uint32_t rest) { owner.SetMirror(rest); });
@@ -23,19 +23,19 @@ void Announcer::Follow(Frames frames, bool anew)
             owner.SetGlobalShutterFlag(on);
             if (!chip.TakesTriggerDelay()) owner.EndTriggerDelay();
         });
-    FollowBoard(anew);
+    AnnounceToBoard(anew);
     owner.SetTriggerTimes(chip.TriggerTiming());
     owner.SetMinTimeout(chip.GetModule() ? chip.GetModule()->MinTimeout() : 0);
     owner.SetTiming(wanted.automatics.running ? chip.Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(frames, anew);
 }
 
-void Announcer::FollowColorMode()
+void Announcer::OnColorModeChanged()
 {
-    if (reported.origin && reported.origin->boardRepairs != BoardRepairs()) FollowOrigin();
+    if (reported.origin && reported.origin->boardRepairs != BoardRepairs()) AnnounceOrigin();
 }
 
-void Announcer::FollowOrigin(bool moves)
+void Announcer::AnnounceOrigin(bool moves)
 {
     Origin origin = GetOrigin();
     // While frames go on, the board only knows the place at which the area lay when capture began.
@@ -98,7 +98,7 @@ Origin Announcer::GetOrigin() const
     return origin;
 }
 
-void Announcer::FollowBoard(bool anew)
+void Announcer::AnnounceToBoard(bool anew)
 {
     CDriver &driver = owner.Driver();
     SendIfChanged(reported.clockMHz, wanted.clockMHz,

@@ -11,9 +11,9 @@ public:
     {
     }
 
-    void Follow(Frames frames, bool anew); // anew: everything, because the chip was started again
-    void FollowBoard(bool anew);           // the board alone
-    void FollowColorMode();
+    void Announce(Frames frames, bool anew); // anew: everything, because the chip was started again
+    void AnnounceToBoard(bool anew);         // the board alone
+    void OnColorModeChanged();
 
 private:
     // What they were told last; nothing: they have to be told again.
@@ -28,7 +28,7 @@ private:
         decltype(Setup::boardAbilities) abilities;
     };
 
-    void FollowOrigin(bool moves = false); // moves: the area has another place while frames go on
+    void AnnounceOrigin(bool moves = false); // moves: the area has another place while frames go on
     Origin GetOrigin() const;
     size_t BoardRepairs() const; // how many hot pixels the board can repair in the present colour mode
 

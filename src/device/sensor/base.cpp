@@ -91,13 +91,13 @@ void CSensorBase::Borrow(const std::function<void()> &action)
     Require(end == error::none, end);
 }
 
-void CSensorBase::Follow(Frames frames, bool anew)
+void CSensorBase::Announce(Frames frames, bool anew)
 {
     picture.place = wanted.placeAtAoi.Of(picture.area);
     picture.padding = chip->Padding();
     picture.mirror = wanted.mirror;
-    if (borrowed) return announcer.FollowBoard(anew);
-    announcer.Follow(frames, anew);
+    if (borrowed) return announcer.AnnounceToBoard(anew);
+    announcer.Announce(frames, anew);
 }
 
 void CSensorBase::OnColorMode()
@@ -105,7 +105,7 @@ void CSensorBase::OnColorMode()
     EndSmallParts();
     chip->OnColorMode();
     FitArea(); // the least height is larger in colour than for raw samples
-    announcer.FollowColorMode();
+    announcer.OnColorModeChanged();
 }
 
 // ---- Time

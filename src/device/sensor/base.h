@@ -133,7 +133,7 @@ private:
 
     sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::Share &share) override;
-    void Follow(sensor::Frames frames, bool anew) override;
+    void Announce(sensor::Frames frames, bool anew) override;
     sensor::Size BoardFactors() const; // by which the board reduces the image
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const sensor::Scaling &scaler,
                        const sensor::View &view, std::optional<PlaceAtAoi> placeAtAoi = {});

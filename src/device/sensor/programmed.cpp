@@ -74,7 +74,7 @@ void ProgrammedSensor::Restart()
         board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), Packet::ResumeClock);
     }
     powered = running = true;
-    layer->Follow(Frames::End, true);
+    layer->Announce(Frames::End, true);
 }
 
 void ProgrammedSensor::SwitchOff()
@@ -170,7 +170,7 @@ void ProgrammedSensor::Carry(Frames frames)
         Write(frames);
     else if (powered)
         Rewrite();
-    layer->Follow(frames, false);
+    layer->Announce(frames, false);
 }
 
 // An area that only moves on the sensor needs no new start of the live picture.

@@ -29,7 +29,7 @@ public:
     virtual void Divide(Setup &settings, Share &share) = 0;
     // Tells the rest of the camera what has changed; anew: everything, as the chip was started again. With
     // Frames::KeepRunning the picture is the same as before.
-    virtual void Follow(Frames frames, bool anew) = 0;
+    virtual void Announce(Frames frames, bool anew) = 0;
 };
 
 class ProgrammedSensor : public Sensor {

@@ -37,14 +37,14 @@ void Listener::Update()
 
 void Listener::Step()
 {
-    if (outdated.exchange(false) || oslib::Clock::now() >= nextTry) FollowCameras();
+    if (outdated.exchange(false) || oslib::Clock::now() >= nextTry) UpdateCameras();
     const auto ready = UdpSocket::WaitForAny(sockets, wake, static_cast<int>(betweenTries.count()));
     if (outdated) cameras = list(); // a message may come from a camera that was just added
     for (const size_t place : ready) Hear(place);
 }
 
 // Each camera has a socket of its own, for a socket can join only a few groups.
-void Listener::FollowCameras()
+void Listener::UpdateCameras()
 {
     cameras = list();
     const bool retry = oslib::Clock::now() >= nextTry;

@@ -24,7 +24,7 @@ public:
 
 private:
     void Step();
-    void FollowCameras();
+    void UpdateCameras();
     void Hear(size_t place);
 
     const std::function<Cameras()> list;

@@ -129,7 +129,7 @@ private:
     bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::ability); }
     bool HasFactoryTable() const;
     void WriteNoiseCorrection();
-    void FollowNoiseTable();
+    void UpdateNoiseTable();
 
     const std::unique_ptr<const cmosis::CmosisModel> row;
     const bool compatible; // uses the clocks of the first network cameras

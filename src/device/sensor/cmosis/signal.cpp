@@ -97,7 +97,7 @@ void CmosisSensor::WriteNoiseCorrection()
 }
 
 // A new table is in force at once. Without one the correction ends.
-void CmosisSensor::FollowNoiseTable()
+void CmosisSensor::UpdateNoiseTable()
 {
     if (!Is(Prop::NoiseCorrection)) return;
     const bool stays = HasFactoryTable();
@@ -136,7 +136,7 @@ void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> re
 {
     if (group != Group::Feature) return Sensor::Command(group, number, record);
     if (noise::RunTableCommand(board.Driver(), number, record)) {
-        if (number != VX_FEATURE_READ_FPN_TABLE) FollowNoiseTable();
+        if (number != VX_FEATURE_READ_FPN_TABLE) UpdateNoiseTable();
         return;
     }
     using Cmosis = CmosisSensor &;

@@ -130,14 +130,14 @@ private:
         chip.Invalidate();
         boardClock = frameWord = 0;
         triggered = false;
-        FollowClock();
+        UpdateClock();
         Require(!(chip.Read(run) & faults), error::notSupported);
         chip.Write(At(linkSetup), board.Facts().IsNetwork() ? 0 : 1 << 26);
     }
 
     void PowerDown() override { Require(SetRunning(false), error::unspecified); }
 
-    void FollowClock()
+    void UpdateClock()
     {
         if (boardClock == state.clockMHz) return;
         boardClock = 0;
@@ -153,7 +153,7 @@ private:
 
     void Write(Frames) override
     {
-        FollowClock();
+        UpdateClock();
         const bool anew = !frameWord;
         WriteFrame();
         const uint32_t image = OwnTestImage().image;

@@ -74,7 +74,7 @@ void Mt9p111::SearchAndWait()
 }
 
 // The chip only takes new zones over with a search. Continuous focus begins with a search anyway.
-void Mt9p111::FollowFocus()
+void Mt9p111::UpdateFocus()
 {
     if (const List zones = ZoneList(); !registers.Holds(zones)) {
         DropSearch(VX_FOCUS_STOPPED);

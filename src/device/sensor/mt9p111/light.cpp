@@ -185,7 +185,7 @@ void Mt9p111::WriteShading(const List &list)
     registers.WriteWord(stages, on, on);
 }
 
-void Mt9p111::FollowPreset()
+void Mt9p111::ApplyPreset()
 {
     const uint32_t preset = state.module.preset;
     if (shading == preset) return;
@@ -205,7 +205,7 @@ void Mt9p111::LoadRegisters(std::span<const Register> words)
     ChangeOrUndo([&] { WriteShading(list); },
                  [this] {
                      DropLoadedRegisters();
-                     FollowPreset();
+                     ApplyPreset();
                  });
 }
 

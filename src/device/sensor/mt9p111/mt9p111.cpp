@@ -111,7 +111,7 @@ void Mt9p111::Write(Frames)
     registers.Write(FrameList());
     registers.Write(ToneList());
     registers.Write(stageList);
-    FollowPreset();
+    ApplyPreset();
     passing.Write(ByHandList());
     passing.Write(effect);
     passing.Write(OutputList());
@@ -125,7 +125,7 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     const bool otherPicture = !registers.Holds(picture), otherModes = !registers.Holds(modes);
     NoteRegulatedExposure();
     if (SendsJpeg()) registers.WriteWord(resetControl, encoder, encoder);
-    if (otherPicture) SetFocusMode(false); // FollowFocus switches continuous focus on again
+    if (otherPicture) SetFocusMode(false); // UpdateFocus switches continuous focus on again
 
     registers.WriteWord(holdChanges, 0x0100);
     registers.Write(picture);
@@ -141,7 +141,7 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
         maxZoom = std::max(ReadUncached(zoomLimit) / 100.0, 1.0);
         Resolve(Frames::KeepRunning);
     }
-    FollowFocus();
+    UpdateFocus();
 }
 
 void Mt9p111::Give(Order order)

@@ -133,7 +133,7 @@ private:
     void LoadRegisters(std::span<const Register> list) override;
     void DropLoadedRegisters() override { shading = 0; }
     void WriteShading(const List &list);
-    void FollowPreset();
+    void ApplyPreset();
     void NoteRegulatedExposure();
     void CarryRegulatedExposure();
     List ModeList() const;
@@ -155,7 +155,7 @@ private:
     static List FocusModeList(bool continuous);
     void SetFocusMode(bool continuous);
     void SearchAndWait();
-    void FollowFocus();
+    void UpdateFocus();
     void MoveLens();
 
     static const Wiring wiring;

@@ -93,7 +93,7 @@ private:
 
     void Write(Frames) override
     {
-        FollowClock();
+        UpdateClock();
         RegisterBatch batch;
         PutNumber(batch, blank, state.blank);
         std::optional<Board::Pause> pause; // new blanking would change the frame that is under way

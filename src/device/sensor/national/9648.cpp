@@ -103,7 +103,7 @@ private:
             AppendWindow(window);
             chip.WriteTogether(std::move(window));
         }
-        const bool otherClock = FollowClock();
+        const bool otherClock = UpdateClock();
         RegisterBatch batch;
         const auto &[master, red, green, blue] = state.gains;
         for (uint32_t address = masterGain; const int gain : {master, red, green, blue})

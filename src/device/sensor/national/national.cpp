@@ -70,11 +70,11 @@ void NationalSensor::PowerUp()
     chip.Invalidate();
     boardClock.reset();
     triggered = false;
-    FollowClock();
+    UpdateClock();
     oslib::Sleep(30);
 }
 
-bool NationalSensor::FollowClock()
+bool NationalSensor::UpdateClock()
 {
     const bool another = boardClock != state.clockMHz;
     SendIfChanged(boardClock, state.clockMHz, [this](uint32_t) { SwitchClock(); });

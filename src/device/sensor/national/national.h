@@ -44,7 +44,7 @@ protected:
     void Start() override;
 
     virtual void SwitchClock() = 0;
-    bool FollowClock(); // true: the clock has changed
+    bool UpdateClock(); // true: the clock has changed
     void AwaitFrames(int count) const;
 
     LineTiming Timing() const;

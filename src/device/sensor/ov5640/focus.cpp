@@ -49,7 +49,7 @@ Rect Ov5640::FocusArea() const
 }
 
 // Brings lens and search into line with the settings.
-void Ov5640::FollowFocus()
+void Ov5640::UpdateFocus()
 {
     const bool continuous = state.module.focusesItself;
     if (run && (run->continuous != continuous || run->area != FocusArea())) DropSearch(State::Cancelled);

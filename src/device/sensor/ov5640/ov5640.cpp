@@ -113,7 +113,7 @@ void Ov5640::Start()
         GlideLens(false);
         runsWithJpeg = SendsJpeg();
     }
-    FollowFocus();
+    UpdateFocus();
 }
 
 // In standby the motor has no power, and would drop the lens.
@@ -176,7 +176,7 @@ void Ov5640::Write(Frames frames)
         registers.Write(SendsJpeg() ? std::span<const Register>(jpegOn) : jpegOff);
         registers.Write(batch.registers);
     }
-    if (frames == Frames::KeepRunning) FollowFocus();
+    if (frames == Frames::KeepRunning) UpdateFocus();
 }
 
 // The chip collects the writes, and takes them over between two frames.

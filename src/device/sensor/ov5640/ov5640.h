@@ -86,7 +86,7 @@ private:
     void SearchOnce() override;
     int EndSearch() override;
     uint32_t FocusState() const override { return static_cast<uint32_t>(focusState); }
-    void FollowFocus();
+    void UpdateFocus();
     Rect FocusArea() const;
     void StartSearch(bool continuous);
     void AskForValue(uint32_t wait);

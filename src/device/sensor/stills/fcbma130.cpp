@@ -101,7 +101,7 @@ public:
         const uint32_t function = board.GetFlash().function;
         Require(function == VX_FLASH_OFF || function == VX_FLASH_TRIGGERED_HIGH ||
                 function == VX_FLASH_FREE_RUN_HIGH);
-        if (IsRunning()) FollowFlash();
+        if (IsRunning()) UpdateFlash();
     }
 
     void LeaveStill() override
@@ -196,7 +196,7 @@ private:
                 WindowOrder()};
     }
 
-    void FollowFlash()
+    void UpdateFlash()
     {
         SendIfChanged(flashes, board.GetFlash().function != VX_FLASH_OFF,
                       [this](bool on) { link.Write(0x0D0B, on); });
@@ -206,7 +206,7 @@ private:
     {
         if (search && (now.focusesItself || focus != now.lensPlace)) DropSearch(VX_FOCUS_STOPPED);
         StillModule::Write(frames);
-        FollowFlash();
+        UpdateFlash();
     }
 
     // ---- States

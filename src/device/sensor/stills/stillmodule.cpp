@@ -205,11 +205,11 @@ void StillModule::Write(Frames)
         shown = mode;
     }
     for (const Order &order : Orders()) Send(order);
-    FollowFocus();
+    UpdateFocus();
     if (!now.faces.on) faces.reset();
 }
 
-void StillModule::FollowFocus()
+void StillModule::UpdateFocus()
 {
     const int wanted = now.focusesItself ? byItself : now.lensPlace;
     if (focus != wanted) {

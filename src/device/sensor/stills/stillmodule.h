@@ -138,7 +138,7 @@ private:
     size_t ShutterFor(double ms) const;
     std::vector<Order> Orders() const;
     void Send(const Order &order);
-    void FollowFocus();
+    void UpdateFocus();
     const std::vector<VxFace> &FoundFaces();
 
     uint32_t Supported() const override { return traits.automatics; }
