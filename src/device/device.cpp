@@ -282,14 +282,14 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 {
     RememberTwins(cameras);
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) { return IsOwn(camera); });
-    if (!lost && (here == cameras.end() || IsSilent())) Lose();
+    if (!lost && (here == cameras.end() || IsSilent())) OnUnplugged();
     const bool isBack = here != cameras.end() && lost;
-    if (isBack) CodeOf([&] { Return(*here); });
+    if (isBack) CodeOf([&] { OnReconnected(*here); });
     if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { OnHostChanged(); });
     return isBack && lost;
 }
 
-void CDevice::Lose()
+void CDevice::OnUnplugged()
 {
     capture.Interrupt(); // who waits for a frame holds the lock
     const CameraApiLock lock(handle);
@@ -300,7 +300,7 @@ void CDevice::Lose()
 }
 
 // Fails while a camera that is back isn't ready yet, and is then called again.
-void CDevice::Return(const CCameraList::Camera &camera)
+void CDevice::OnReconnected(const CCameraList::Camera &camera)
 {
     const CameraApiLock lock(handle);
     if (!Owns(lock) || !lost) return;

@@ -151,8 +151,8 @@ private:
     void OnHostChanged();
     // Joins or leaves the camera's multicast group. Without an argument the camera tells whether it sends.
     bool JoinGroup(std::optional<bool> sends = {});
-    void Lose();
-    void Return(const CCameraList::Camera &camera);
+    void OnUnplugged();
+    void OnReconnected(const CCameraList::Camera &camera);
     void SetUpAt(const CCameraList::Camera &place);
 
     enum class Parts { Changed, All };
