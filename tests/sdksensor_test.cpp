@@ -331,7 +331,7 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO10), 0);
     for (int gain = 0; gain <= 100; gain++) {
         ASSERT_EQ(vx_SetHardwareGain(handle, gain, -1, -1, -1), 0);
-        Device().Sensor().TakeOver();
+        Device().Sensor().AdoptCameraSettings();
         ASSERT_EQ(MasterGain(), gain);
     }
     ASSERT_EQ(vx_SetBinning(handle, 3), 0);

@@ -90,7 +90,7 @@ public:
     void Replace(Settings next);
     // For a camera that loads settings by itself. `load` makes it do so and edits the settings that the
     // library knows; those of the sensor are read back.
-    void TakeOver(const std::function<void(Settings &)> &load);
+    void AdoptCameraSettings(const std::function<void(Settings &)> &load);
     // Nothing is captured during the action. What the application has asked for goes on after it.
     void WithCaptureStopped(const std::function<void()> &action);
     // For a new capture: checks it, and wakes the camera if it isn't refused.
@@ -98,7 +98,7 @@ public:
     // For a long operation that needs the whole camera: it may set and capture what it likes. `next` begins
     // as the present settings; what it holds at the end is applied, and what was captured goes on. After a
     // failure all is as before, or will be once an unplugged camera is back.
-    void Lend(const std::function<void(Settings &next)> &operation);
+    void RunExclusively(const std::function<void(Settings &next)> &operation);
     // For a change that concerns several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 

@@ -133,7 +133,7 @@ KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
     frames.AwaitRest();
     End();
     UseWaitingTrigger();
-    if (next.capture == RequestedCapture::Live && !lent) images.Rewind();
+    if (next.capture == RequestedCapture::Live && !exclusive) images.Rewind();
     if (cameraImages.AreKept()) wait = noWait;
     asked = next;
     ChangeOrUndo([&] { asked.request = Begin(wait); }, [this] { StopCapture(); });
@@ -299,7 +299,7 @@ void CCaptureEngine::RestartLive()
     if (IsLiveRunning()) CaptureBlocker{*this};
 }
 
-void CCaptureEngine::Lend(const std::function<void()> &operation)
+void CCaptureEngine::RunExclusively(const std::function<void()> &operation)
 {
     const Trigger inForce = trigger;
     const FrameThread::Account account = frames.Exchange({});
@@ -311,10 +311,10 @@ void CCaptureEngine::Lend(const std::function<void()> &operation)
         PutInForce(inForce);
         std::tie(asked, waiting, blockers) = own;
         frames.Exchange(account);
-        lent = false;
+        exclusive = false;
         CodeOf([this] { LayOut(); });
     };
-    lent = true;
+    exclusive = true;
     ChangeOrUndo(
         [&] {
             LayOut();
@@ -409,7 +409,7 @@ void CCaptureEngine::SetScreen(std::optional<uint32_t> colorMode)
 uint32_t CCaptureEngine::TargetColorMode() const
 {
     using formats::PixelLayout;
-    if (lent || !picture.screen) return picture.colorMode;
+    if (exclusive || !picture.screen) return picture.colorMode;
     const PixelLayout &sent = formats::LayoutOf(picture.pixelType);
     if (sent.raw || picture.screen == picture.colorMode) return *picture.screen;
     const bool decoded = sent.family == PixelLayout::YCbCr || sent.family == PixelLayout::Jpeg;
@@ -418,7 +418,7 @@ uint32_t CCaptureEngine::TargetColorMode() const
 
 void CCaptureEngine::FitOwnImage()
 {
-    if (!lent && !picture.screen) return images.RemoveOwn();
+    if (!exclusive && !picture.screen) return images.RemoveOwn();
     images.SetOwn(picture.area.Width(), picture.area.Height(),
                   8 * formats::LayoutOf(TargetColorMode()).Bytes());
 }
@@ -456,8 +456,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.offset = facts.frames.extraLines * pool.Pitch() +
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
-    delivery.toOwnImage = lent || picture.screen;
-    delivery.lent = lent;
+    delivery.toOwnImage = exclusive || picture.screen;
+    delivery.exclusive = exclusive;
     delivery.namesPixelType = facts.IsBehindSdk();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;

@@ -79,7 +79,7 @@ public:
     // For a long operation that captures for itself, under a CaptureBlocker. Its frames go into an image of
     // the library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
     // back.
-    void Lend(const std::function<void()> &operation);
+    void RunExclusively(const std::function<void()> &operation);
     // For such an operation, before each wait: fails when the camera went, or is about to be closed.
     void CheckPatience() const;
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
@@ -267,7 +267,7 @@ private:
     std::optional<Trigger> waiting; // the chosen trigger, until what was asked for has ended
     Asked asked;
     int blockers = 0;
-    bool lent = false; // to a long operation
+    bool exclusive = false; // for a long operation
 
 public:
     ImageQueue queue; // delivered images that wait for the application

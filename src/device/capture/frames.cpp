@@ -217,7 +217,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (!target) return {error::allImagesInUse, VX_LOST_NO_IMAGE};
     Image &image = **target;
     const bool damaged = IsDamaged(slot);
-    if (delivery.callback.function && !delivery.lent) CallApplication(slot, information, image);
+    if (delivery.callback.function && !delivery.exclusive) CallApplication(slot, information, image);
     if (repairer && !(information.conversionFlags & renderer::conversionflags::noHotPixels))
         repairer->Repair(slot.image + delivery.offset, ConversionOf(slot, information, image));
     ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
@@ -226,12 +226,12 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     // A camera whose lines come out of order has measured others than those of the area.
     using namespace renderer::conversionflags;
     const uint32_t mistaken = delivery.conversion.order.group ? cameraBrightness | cameraColorStatistics : 0;
-    if (!delivery.lent)
+    if (!delivery.exclusive)
         events.OnPicture(image, information.conversionFlags & ~mistaken, StatisticsOf(information));
 
     Outcome outcome{.image = delivery.toOwnImage ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
-    if (delivery.toOwnImage && !delivery.lent) outcome.stolen = Steal(slot, information);
+    if (delivery.toOwnImage && !delivery.exclusive) outcome.stolen = Steal(slot, information);
     if (const auto code = outcome.stolen.value_or(error::none))
         outcome.errorClass = code == error::allImagesInUse ? VX_LOST_NO_IMAGE : VX_LOST_NOT_CONVERTED;
     if (damaged) {
@@ -347,14 +347,14 @@ void FrameThread::Announce(const Outcome &outcome)
 void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail, bool here)
 {
     RecordCaptureError(errorClass, detail);
-    if (errorClass != VX_LOST_CHECKSUM && !delivery.lent) queue.Push(0);
+    if (errorClass != VX_LOST_CHECKSUM && !delivery.exclusive) queue.Push(0);
     if (here) RaiseEvent(CaptureEvent::CaptureError, errorClass);
     RaiseEvent(CaptureEvent::FrameError);
 }
 
 void FrameThread::RaiseEvent(CaptureEvent event, uint32_t detail)
 {
-    if (!delivery.lent) events.OnCapture(event, detail);
+    if (!delivery.exclusive) events.OnCapture(event, detail);
 }
 
 void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)

@@ -26,7 +26,7 @@ public:
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
         bool toOwnImage = false;              // of the library, in place of the ring
-        bool lent = false;           // a long operation takes the frames, and nobody else hears of them
+        bool exclusive = false;      // a long operation takes the frames, and nobody else hears of them
         bool namesPixelType = false; // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
         uint32_t trustedFlags = 0; // mask for the trailer's renderer::conversionflags

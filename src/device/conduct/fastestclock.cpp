@@ -102,7 +102,7 @@ FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
 {
     CSensorBase &sensor = camera.Sensor();
     FastestClock found{};
-    camera.Lend([&](CDevice::Settings &next) {
+    camera.RunExclusively([&](CDevice::Settings &next) {
         camera.capture.cameraImages.Apply({}); // what stays in the camera loses nothing on its way
         if (search.testImage)
             Require(CodeOf([&] { sensor.SetSensorTestImage(1, 0); }) == error::none, error::notSupported);

@@ -30,7 +30,7 @@ void CDevice::OnHostChanged()
     const bool standby = sensor->IsStandby();
     const auto setUp = [&] {
         capture.ExitCapture();
-        sensor->TakeOver();
+        sensor->AdoptCameraSettings();
         colors.SetUpModes(ReadCaptureFacts());
         kept.sensor = sensor->GetSettings();
         kept.colorModes = colors.modes->GetSettings();

@@ -63,7 +63,7 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
     Require(forced || !(noise::FlagsOf(camera.driver, noise::Table::Measured).value_or(0) & noise::forced),
             error::notSupported);
 
-    camera.Lend([&](CDevice::Settings &next) {
+    camera.RunExclusively([&](CDevice::Settings &next) {
         Calibrate(camera, *calibration, forced);
         next = camera.DefaultSettings();
     });

@@ -96,7 +96,7 @@ public:
     void Set(Quantity quantity, const Value &value) override;
     Content Record(uint32_t quantities) override;
     bool IsCurrent(const Content &content) const override;
-    void Borrow(const std::function<void()> &action) override;
+    void WithTemporarySettings(const std::function<void()> &action) override;
     void Change(const std::function<void()> &change) override { camera.Change(change); }
     void OnRun(double milliseconds) override
     {
@@ -190,11 +190,11 @@ bool SequencerOwner::IsCurrent(const Content &content) const
     return now == then;
 }
 
-void SequencerOwner::Borrow(const std::function<void()> &action)
+void SequencerOwner::WithTemporarySettings(const std::function<void()> &action)
 {
     const FlashOutput::Settings flash = camera.capture.flash.GetSettings();
     const auto giveBack = [&] { camera.capture.flash.Apply(flash); };
-    ChangeOrUndo([&] { camera.Sensor().Borrow(action); }, giveBack);
+    ChangeOrUndo([&] { camera.Sensor().WithTemporarySettings(action); }, giveBack);
     giveBack();
 }
 

@@ -69,7 +69,7 @@ void CDevice::Replace(Settings next)
 }
 
 // Where the library keeps a setting of its own, the camera is told it again.
-void CDevice::TakeOver(const std::function<void(Settings &)> &load)
+void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
 {
     const Settings before = GetSettings();
     const auto follow = [this](Settings next) {
@@ -84,13 +84,13 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         [&] {
             Settings next = before;
             load(next);
-            sensor->TakeOver();
+            sensor->AdoptCameraSettings();
             next.sensor = sensor->GetSettings();
             follow(std::move(next));
             blocker.ResumeOrThrow();
         },
         [&] {
-            sensor->TakeOver(); // the camera may have loaded a part
+            sensor->AdoptCameraSettings(); // the camera may have loaded a part
             follow(before);
         });
 }
@@ -102,14 +102,14 @@ void CDevice::WithCaptureStopped(const std::function<void()> &action)
     blocker.ResumeOrThrow();
 }
 
-void CDevice::Lend(const std::function<void(Settings &next)> &operation)
+void CDevice::RunExclusively(const std::function<void(Settings &next)> &operation)
 {
     const Settings before = GetSettings();
     CCaptureEngine::CaptureBlocker blocker(capture);
     ChangeOrUndo(
         [&] {
             Settings next = before;
-            capture.Lend([&] { operation(next); });
+            capture.RunExclusively([&] { operation(next); });
             GiveBack(next);
             blocker.ResumeOrThrow();
         },

@@ -123,7 +123,8 @@ void Sequencer::Renew()
     if (std::ranges::none_of(state.sets, isOld)) return;
     State next = state;
     for (Set &set : next.sets)
-        if (isOld(set)) camera->Borrow([&] { set.content = camera->Record(Take(set.values)); });
+        if (isOld(set))
+            camera->WithTemporarySettings([&] { set.content = camera->Record(Take(set.values)); });
     ChangeOrUndo([&] { SendAll(next); }, [this] { SendAll(state); });
     state = std::move(next);
     UpdateFrameTime();
@@ -205,7 +206,7 @@ void Sequencer::Load(const char *file)
         for (const auto &[index, values, paths] : document.sets) {
             Set &set = next.sets[index];
             set.paths = paths;
-            camera->Borrow([&] { Record(set, Take(values)); });
+            camera->WithTemporarySettings([&] { Record(set, Take(values)); });
             for (const auto &value : values) next.enabled |= value.first;
             next.selected = index;
         }

@@ -53,7 +53,8 @@ public:
     virtual Content Record(uint32_t quantities) = 0; // the writes that bring the present settings about
     // Whether the same values would give the same writes if they were recorded now.
     virtual bool IsCurrent(const Content &content) const = 0;
-    virtual void Borrow(const std::function<void()> &action) = 0; // afterwards the settings are as before
+    // Afterwards the settings are as before.
+    virtual void WithTemporarySettings(const std::function<void()> &action) = 0;
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
     // Called when other sets run, or none. The time is that of the slowest set; 0: none runs.
     virtual void OnRun(double milliseconds) = 0;

@@ -41,7 +41,7 @@ void Load(CDevice &camera, uint32_t number)
 {
     const auto features = camera.driver.GetFeatures();
     Require(number == 0 || HasUserSet(*features, number), error::notSupported);
-    camera.TakeOver([&](CDevice::Settings &next) {
+    camera.AdoptCameraSettings([&](CDevice::Settings &next) {
         LoadUserSet(*features, number);
         if (!number) next = camera.DefaultSettings();
         Read(camera, *features, next);
@@ -58,7 +58,7 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
 {
     const auto features = camera.driver.GetFeatures();
     KEM_RETURN_CODE code = error::none;
-    camera.TakeOver([&](CDevice::Settings &next) {
+    camera.AdoptCameraSettings([&](CDevice::Settings &next) {
         code = CodeOf([&] { features->LoadFromFile(name); });
         talvo::EndTestImage(*features);
         Read(camera, *features, next);

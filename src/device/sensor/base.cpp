@@ -80,13 +80,13 @@ void CSensorBase::Apply(const Settings &next)
     });
 }
 
-void CSensorBase::Borrow(const std::function<void()> &action)
+void CSensorBase::WithTemporarySettings(const std::function<void()> &action)
 {
     const Board::Pause pause(owner);
     const Settings before = chip->Collect();
-    borrowed = true;
+    temporary = true;
     const KEM_RETURN_CODE code = CodeOf(action), end = CodeOf([&] { chip->MoveBack(before); });
-    borrowed = false;
+    temporary = false;
     Require(code == error::none, code);
     Require(end == error::none, end);
 }
@@ -96,7 +96,7 @@ void CSensorBase::Announce(Frames frames, bool anew)
     picture.place = wanted.placeAtAoi.Of(picture.area);
     picture.padding = chip->Padding();
     picture.mirror = wanted.mirror;
-    if (borrowed) return announcer.AnnounceToBoard(anew);
+    if (temporary) return announcer.AnnounceToBoard(anew);
     announcer.Announce(frames, anew);
 }
 

@@ -22,7 +22,7 @@ public:
     void Suppose(const Settings &settings, const std::function<void()> &action);
     // Runs an action that may change exposure, frame rate, gains and the area's place. Afterwards they are as
     // they were. Only chip and board learn of the changes, not the rest of the camera.
-    void Borrow(const std::function<void()> &action);
+    void WithTemporarySettings(const std::function<void()> &action);
 
     // Starts the sensor and writes all settings: when the camera was opened, when it leaves standby, and
     // whenever the sensor has to begin anew.
@@ -109,7 +109,7 @@ public:
     void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
     void SetOwnFlash(const sensor::Flash &flash) { chip->SetOwnFlash(flash); }
     void WriteCurve(std::span<const uint16_t> values) { chip->WriteCurve(values); }
-    void TakeOver() { chip->TakeOver(); }
+    void AdoptCameraSettings() { chip->AdoptCameraSettings(); }
     void OnColorMode(); // the owner's colour mode or converter changed
     void OnBoardExit() { chip->OnBoardExit(); }
     void OnStopLive() { chip->OnStopLive(); }
@@ -160,5 +160,5 @@ private:
     Settings standard;
     sensor::Picture picture;
     sensor::Announcer announcer{owner, *chip, picture};
-    bool standby = false, borrowed = false, untouched = true;
+    bool standby = false, temporary = false, untouched = true;
 };

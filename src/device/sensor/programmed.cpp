@@ -266,7 +266,7 @@ void ProgrammedSensor::MoveBack(const Settings &before)
     Reprogram([&] { Load(before); }, Frames::Move);
 }
 
-void ProgrammedSensor::TakeOver()
+void ProgrammedSensor::AdoptCameraSettings()
 {
     Reprogram([this] { ReadBack(); }, Frames::End);
 }

@@ -57,7 +57,8 @@ public:
     void Apply(const Settings &next, const std::function<void()> &check);
     // To earlier settings that differ from the present ones only in the area's place, in time and signal.
     void MoveBack(const Settings &before);
-    void TakeOver(); // for a chip that has loaded settings by itself: they replace those of the library
+    // For a chip that has loaded settings by itself: they replace those of the library.
+    void AdoptCameraSettings();
 
     // News from the rest of the camera, for the few chips that it concerns.
     virtual void OnColorMode() {}    // the board's colour mode or converter has changed
