@@ -97,7 +97,7 @@ bool EmulatedCapture::Launch(bool reports)
     stopping = false;
     const auto run = [=, this] {
         if (reports)
-            Insist([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); });
+            TryTwice([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); });
         Ending ending = Ending::Unreported;
         if (CodeOf([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
         End();
@@ -116,10 +116,10 @@ void EmulatedCapture::ReportEnding(Ending ending)
     if (ending == Ending::Unreported) return;
     if (ending == Ending::Broken) {
         if (HasGone()) return queue.completed->Set();
-        Insist([this] { FinishWithoutSlot(framestatus::brokenOff); });
+        TryTwice([this] { FinishWithoutSlot(framestatus::brokenOff); });
     }
     running = false;
-    Insist([this] { queue.Post(entry::stateChanged, capture::stop, order.single, order.number); });
+    TryTwice([this] { queue.Post(entry::stateChanged, capture::stop, order.single, order.number); });
 }
 
 void EmulatedCapture::Stop()

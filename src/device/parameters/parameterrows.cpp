@@ -326,7 +326,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     std::vector<Row> rows;
-    camera.Sensor().Suppose(camera.DefaultSettings().sensor, [&] { rows = RowsAtPresent(set, camera); });
+    camera.Sensor().EvaluateWith(camera.DefaultSettings().sensor, [&] { rows = RowsAtPresent(set, camera); });
     return rows;
 }
 
@@ -442,7 +442,7 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
     modes.triggered = set.capture.triggerMode & VX_TRIGGER_KIND_MASK;
     sensor::Size step;
     sensor::AreaRules rules;
-    present.Suppose(modes, [&] {
+    present.EvaluateWith(modes, [&] {
         step = present.GetAoiLimits().sizeStep;
         rules = present.Chip().RulesOfAreas();
         if (!present.Chip().TakesTriggerDelay()) set.capture.triggerDelay = 0;

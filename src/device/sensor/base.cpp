@@ -62,10 +62,10 @@ void CSensorBase::CheckValues(const Settings &next)
     CheckTurns(next.turns);
 }
 
-void CSensorBase::Suppose(const Settings &settings, const std::function<void()> &action)
+void CSensorBase::EvaluateWith(const Settings &settings, const std::function<void()> &action)
 {
     CheckValues(settings);
-    chip->Suppose(settings, action);
+    chip->EvaluateWith(settings, action);
 }
 
 void CSensorBase::Apply(const Settings &next)

@@ -19,7 +19,7 @@ public:
     // only kept, for the next start.
     void Apply(const Settings &settings);
     // Runs an action that only asks, and gets its answers as if these settings were in force.
-    void Suppose(const Settings &settings, const std::function<void()> &action);
+    void EvaluateWith(const Settings &settings, const std::function<void()> &action);
     // Runs an action that may change exposure, frame rate, gains and the area's place. Afterwards they are as
     // they were. Only chip and board learn of the changes, not the rest of the camera.
     void WithTemporarySettings(const std::function<void()> &action);

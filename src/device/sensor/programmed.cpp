@@ -215,7 +215,7 @@ void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames f
     const Settings before = Collect();
     const auto edit = [&] {
         change(Editable());
-        Review(before);
+        OnSettingsEdited(before);
     };
     Reprogram(before, std::cref(edit), frames);
 }
@@ -243,11 +243,11 @@ void ProgrammedSensor::CheckEdit(const std::function<void(Setup &)> &change)
     const Setup before = Current();
     Try([&] {
         change(Editable());
-        Review(before);
+        OnSettingsEdited(before);
     });
 }
 
-void ProgrammedSensor::Suppose(const Settings &settings, const std::function<void()> &look)
+void ProgrammedSensor::EvaluateWith(const Settings &settings, const std::function<void()> &look)
 {
     Try([&] { Load(settings); }, look);
 }
@@ -256,7 +256,7 @@ void ProgrammedSensor::SetProp(Prop prop, double value)
 {
     const auto change = [&] {
         Editable()[prop] = value;
-        Accompany(prop);
+        OnPropSet(prop);
     };
     Reprogram(change, RangeOf(prop).value_or(PropRange()).frames);
 }

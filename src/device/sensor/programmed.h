@@ -46,7 +46,7 @@ public:
     // Fails if the arithmetic refuses the change. Sets nothing.
     void CheckEdit(const std::function<void(Setup &)> &change);
     // Runs `look` as if these settings were in force. Sets nothing.
-    void Suppose(const Settings &settings, const std::function<void()> &look);
+    void EvaluateWith(const Settings &settings, const std::function<void()> &look);
     void SetFrameRate(double fps);
     void SetProp(Prop prop, double value);
 
@@ -73,11 +73,11 @@ public:
 
 protected:
     // Arithmetic on the settings. Each step may refuse them; a second run on its own result changes nothing.
-    virtual void Accompany(Prop) {}                  // what changes with a prop that is set
-    virtual void Review(const Setup & /*before*/) {} // what changes with any other edit
-    virtual void DeriveClock();                      // takes the nearest clock on offer in the present modes
-    virtual void ChooseFrameRate(double fps);        // a family may keep it as lines or another measure
-    virtual void Derive() = 0;                       // frame rate and exposure become what the chip will do
+    virtual void OnPropSet(Prop) {}                            // what changes with a prop that is set
+    virtual void OnSettingsEdited(const Setup & /*before*/) {} // what changes with any other edit
+    virtual void DeriveClock();               // takes the nearest clock on offer in the present modes
+    virtual void ChooseFrameRate(double fps); // a family may keep it as lines or another measure
+    virtual void Derive() = 0;                // frame rate and exposure become what the chip will do
 
     // The chip.
     virtual void ReadBack() {}  // a chip that keeps settings itself replaces ours, also when it is attached

@@ -196,7 +196,7 @@ void Stream::Wake() noexcept
 void Stream::End() noexcept
 {
     if (std::exchange(armed, false))
-        Insist([this] {
+        TryTwice([this] {
             if (features->Has("AcquisitionStop")) features->Run("AcquisitionStop");
         });
     std::unique_lock lock(feeding); // nothing is queued behind the flush
@@ -209,7 +209,7 @@ void Stream::End() noexcept
             queue.Return(*buffer.slot);
     lock.unlock();
     // A camera that stays locked takes no new settings.
-    Insist([this] { features->Try("TLParamsLocked", 0); });
+    TryTwice([this] { features->Try("TLParamsLocked", 0); });
 }
 
 bool Stream::HasGone() noexcept

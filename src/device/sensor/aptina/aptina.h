@@ -65,7 +65,7 @@ public:
     std::optional<Sequenced> SequencedRegisters() override;
 
 private:
-    void Accompany(Prop prop) override;
+    void OnPropSet(Prop prop) override;
     void DeriveClock() override;
     void ChooseFrameRate(double fps) override;
     void Derive() override;

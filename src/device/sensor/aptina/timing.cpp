@@ -128,7 +128,7 @@ std::optional<Range> AptinaSensor::LongExposures() const
     return Range{min / perMs, std::max(65535.0 * 65532, min) / perMs, 2 * line / perMs};
 }
 
-void AptinaSensor::Accompany(Prop prop)
+void AptinaSensor::OnPropSet(Prop prop)
 {
     if (prop == Prop::LongExposure && longExposures) state.exposure = Is(prop) ? LongExposures()->min : 0;
 }

@@ -87,7 +87,7 @@ public:
 
 private:
     PartialReadoutRules OwnReadoutRules() const override;
-    void Accompany(Prop prop) override;
+    void OnPropSet(Prop prop) override;
     void DeriveClock() override;
     void ChooseFrameRate(double fps) override;
     void Derive() override;

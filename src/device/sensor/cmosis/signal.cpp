@@ -118,7 +118,7 @@ std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
     return {};
 }
 
-void CmosisSensor::Accompany(Prop prop)
+void CmosisSensor::OnPropSet(Prop prop)
 {
     if (prop != Prop::DualRatio || !HasDualExposure()) return;
     Require((share.area.top | share.area.Height()) % 4 == 0, error::notSupported);

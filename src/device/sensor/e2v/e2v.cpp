@@ -79,7 +79,7 @@ void E2vSensor::CheckModes() const
     excluded(state.areas.active, state.mirror || state.partial || (share.binning.bits && !state.areas.brief));
 }
 
-void E2vSensor::Accompany(Prop prop)
+void E2vSensor::OnPropSet(Prop prop)
 {
     if (prop == Prop::GainBoost) Require(!IsLogByHand(), error::notSupported);
     if (prop == Prop::LongExposure) Require(LongExposures().has_value(), error::accessDenied);
@@ -90,7 +90,7 @@ void E2vSensor::Accompany(Prop prop)
     if (prop == Prop::ShutterMode || prop == Prop::LineScan) state.blackLevel = StandardBlackLevel();
 }
 
-void E2vSensor::Review(const Setup &before)
+void E2vSensor::OnSettingsEdited(const Setup &before)
 {
     const bool newGain = state.gains.master != before.gains.master,
                newExposure = state.exposure != before.exposure;

@@ -158,8 +158,8 @@ private:
     friend struct E2vFeatures;
 
     PartialReadoutRules OwnReadoutRules() const override;
-    void Accompany(Prop prop) override;
-    void Review(const Setup &before) override;
+    void OnPropSet(Prop prop) override;
+    void OnSettingsEdited(const Setup &before) override;
     void ChooseFrameRate(double fps) override;
     void Derive() override;
     void PowerUp() override;

@@ -53,7 +53,7 @@ void ImxSensor::CheckExclusions() const
     Require(!value || TestImageRange(image).second);
 }
 
-void ImxSensor::Accompany(Prop prop)
+void ImxSensor::OnPropSet(Prop prop)
 {
     if (prop == Prop::LongExposure && Has(Prop::GainStage))
         state[Prop::GainStage] = PercentAbove1(StandardGainStage());

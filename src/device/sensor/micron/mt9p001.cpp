@@ -283,7 +283,7 @@ std::optional<Range> Mt9p001::LongExposures() const
 }
 
 // The exposure is cut to whole lines of the new length. Half of an old line makes up for that.
-void Mt9p001::Accompany(Prop prop)
+void Mt9p001::OnPropSet(Prop prop)
 {
     if (prop == Prop::LongExposure) state.exposure += LineWith(!Is(prop)).clocks / (state.clockMHz * 2000.0);
 }

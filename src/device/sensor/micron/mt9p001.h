@@ -23,7 +23,7 @@ public:
 private:
     micron::Line PresentLine() const override { return LineWith(Is(Prop::LongExposure)); }
     LineTiming Timing() const override;
-    void Accompany(Prop prop) override;
+    void OnPropSet(Prop prop) override;
 
     void PowerUp() override;
     void PowerDown() override;

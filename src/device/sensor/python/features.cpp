@@ -35,7 +35,7 @@ std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
     return {};
 }
 
-void PythonSensor::Accompany(Prop prop)
+void PythonSensor::OnPropSet(Prop prop)
 {
     if (prop == Prop::ExtendedClocks)
         Require(state.clockMHz <= PixelClocks().max || !board.IsCapturing(), error::unspecified);

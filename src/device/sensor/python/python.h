@@ -193,7 +193,7 @@ private:
 
     // features.cpp
     PartialReadoutRules OwnReadoutRules() const override;
-    void Accompany(Prop prop) override;
+    void OnPropSet(Prop prop) override;
     void CheckExclusions() const;
     void CheckNoiseTable();
     void DumpRegisters();

@@ -139,7 +139,7 @@ private:
         return FirstNotBelow(ZoomFactors(), factor);
     }
 
-    void Review(const Setup &before) override
+    void OnSettingsEdited(const Setup &before) override
     {
         Require(!Runs(autoExposure) || state.exposure == before.exposure, error::accessDenied);
     }

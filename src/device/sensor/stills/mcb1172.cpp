@@ -161,7 +161,7 @@ private:
     }
 
     // With a new format the slow pixel clock stays the slow one, and the fast one the fast one.
-    void Review(const Setup &before) override
+    void OnSettingsEdited(const Setup &before) override
     {
         if (state.clockMHz && state.clockMHz == before.clockMHz)
             state.clockMHz = ClocksNow()[!state.slowClock];
