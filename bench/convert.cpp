@@ -1,6 +1,6 @@
-// What conversions cost: a frame of 5 megapixels, on each instruction-set level, on one thread and on all.
-// Each takes turns with a plain copy of the same picture and, where it has the like, with OpenCV at its own
-// best level. "copies" and "of_opencv" are the best time as a multiple of theirs.
+// What conversions cost: a frame of 5 megapixels, on each instruction set, on one thread and on all. Each
+// takes turns with a plain copy of the same picture and, where it has the like, with OpenCV at its own best
+// level. "copies" and "of_opencv" are the best time as a multiple of theirs.
 #include "device/renderer/convert.h"
 #include "device/focus/sharpness.h"
 #include "device/hotpixels/hotpixels.h"
@@ -74,10 +74,10 @@ constexpr struct Kind {
     {"Packed 10 bits, gradient", PixelType::BayerRG12, VX_CM_BGR10_PACKED, gradient},
 };
 
-// What the engine does with a frame, at a level of our choice.
+// What the engine does with a frame, with a set of our choice.
 class Conversion {
 public:
-    Conversion(const Kind &kind, const Level &level, bool parallel) : kind(kind), level(level)
+    Conversion(const Kind &kind, const InstructionSet &set, bool parallel) : kind(kind), set(set)
     {
         const PixelLayout &from = LayoutOf(Find(kind.from)->colorMode), &to = LayoutOf(kind.colorMode);
         frame.create(height, width, from.elementBytes == 1 ? CV_8U : CV_16U);
@@ -89,7 +89,7 @@ public:
                    toned = kind.extra == tones || kind.extra == curved;
         plan = MakePlan({kind.from, mono ? ColorKind::Mono : ColorKind::Bayer, kind.colorMode, kind.bayerMode,
                          toned, toned},
-                        level);
+                        set);
         ToneSettings settings;
         if (toned) settings = {.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}};
         if (kind.extra == curved) settings.curve = std::make_shared<Curve>(Curve::Preset(VX_CURVE_MAP_4));
@@ -97,7 +97,7 @@ public:
         strips.Cut(width, height, parallel);
         const formats::LineOrder order{
             .group = kind.extra == outOfOrder ? 4 : 0, .halves = true, .reversed = true};
-        preparation.Begin({frame.data, frame.step, width, height, from, order}, {.bits = plan.bits}, level);
+        preparation.Begin({frame.data, frame.step, width, height, from, order}, {.bits = plan.bits}, set);
     }
 
     void operator()()
@@ -118,16 +118,16 @@ public:
                       .mirrored = kind.extra == mirrored,
                       .step = plan.step,
                       .tables = *tables},
-                     preparation, level, strips);
+                     preparation, set, strips);
         if (kind.extra == sharpened)
-            edges.Apply({picture.data, picture.step, width, height, kind.colorMode}, 9, level, strips);
+            edges.Apply({picture.data, picture.step, width, height, kind.colorMode}, 9, set, strips);
     }
 
     cv::Mat frame, picture;
 
 private:
     const Kind &kind;
-    const Level &level;
+    const InstructionSet &set;
     Plan plan;
     const std::unique_ptr<ToneTables> tables = std::make_unique<ToneTables>();
     Strips strips;
@@ -157,9 +157,9 @@ struct Best {
     }
 };
 
-void Measure(benchmark::State &state, const Kind &kind, const Level &level, bool parallel)
+void Measure(benchmark::State &state, const Kind &kind, const InstructionSet &set, bool parallel)
 {
-    Conversion conversion(kind, level, parallel);
+    Conversion conversion(kind, set, parallel);
     cv::setNumThreads(parallel ? Seats() : 1);
     const cv::Mat original = conversion.picture.clone();
     Best ours, copy, rival;
@@ -177,9 +177,9 @@ enum class Known { listed, kept, foundAnew };
 
 // The correction of 1000 hot pixels in a quiet picture; "conversions" is its time as a part of the first
 // kind's.
-void MeasureHotPixels(benchmark::State &state, const Level &level, Known known)
+void MeasureHotPixels(benchmark::State &state, const InstructionSet &set, Known known)
 {
-    Conversion conversion(kinds[0], level, false);
+    Conversion conversion(kinds[0], set, false);
     cv::Mat &frame = conversion.frame;
     cv::randu(frame, 100, 104);
     std::vector<hotpixels::Repair> repairs;
@@ -190,7 +190,7 @@ void MeasureHotPixels(benchmark::State &state, const Level &level, Known known)
     }
     const hotpixels::Samples samples{frame.data, frame.step, width, height, 8, true};
     const cv::Mat original = frame.clone();
-    hotpixels::Adaptive adaptive(level);
+    hotpixels::Adaptive adaptive(set);
     Best ours, bare;
     for (auto _ : state) {
         original.copyTo(frame);
@@ -206,9 +206,9 @@ void MeasureHotPixels(benchmark::State &state, const Level &level, Known known)
 }
 
 // The sharpness of a whole picture, beside the conversion that made it.
-void MeasureSharpness(benchmark::State &state, const Level &level)
+void MeasureSharpness(benchmark::State &state, const InstructionSet &set)
 {
-    Conversion conversion(kinds[0], level, false);
+    Conversion conversion(kinds[0], set, false);
     const cv::Mat &picture = conversion.picture;
     const Rect all = RectOf(0, 0, width, height);
     const Image image{.pixels = picture.data,
@@ -220,33 +220,33 @@ void MeasureSharpness(benchmark::State &state, const Level &level)
     for (auto _ : state) {
         converted.Time(conversion);
         state.SetIterationTime(
-            ours.Time([&] { benchmark::DoNotOptimize(focus::Sharpness(image, all, {}, level)); }));
+            ours.Time([&] { benchmark::DoNotOptimize(focus::Sharpness(image, all, {}, set)); }));
     }
     state.counters["best_ms"] = 1000 * ours.seconds;
     state.counters["conversions"] = ours.seconds / converted.seconds;
 }
 
 const bool registered = [] {
-    for (const Level &level : Levels())
-        benchmark::RegisterBenchmark((std::string("Sharpness of BGR8/") + level.name).c_str(),
-                                     MeasureSharpness, level)
+    for (const InstructionSet &set : InstructionSets())
+        benchmark::RegisterBenchmark((std::string("Sharpness of BGR8/") + set.name).c_str(), MeasureSharpness,
+                                     set)
             ->Unit(benchmark::kMillisecond)
             ->UseManualTime()
             ->Iterations(20);
     for (const auto &[known, kind] :
          {std::pair(Known::listed, "listed/"), {Known::kept, "kept/"}, {Known::foundAnew, "found anew/"}})
-        for (const Level &level : Levels()) {
-            const std::string name = std::string("Hot pixels, ") + kind + level.name;
-            benchmark::RegisterBenchmark(name.c_str(), MeasureHotPixels, level, known)
+        for (const InstructionSet &set : InstructionSets()) {
+            const std::string name = std::string("Hot pixels, ") + kind + set.name;
+            benchmark::RegisterBenchmark(name.c_str(), MeasureHotPixels, set, known)
                 ->UseManualTime()
                 ->Iterations(20);
         }
     for (const bool parallel : {false, true})
         for (const Kind &kind : kinds)
-            for (const Level &level : Levels()) {
+            for (const InstructionSet &set : InstructionSets()) {
                 const std::string name =
-                    std::string(kind.name) + "/" + level.name + (parallel ? "/all threads" : "/one thread");
-                benchmark::RegisterBenchmark(name.c_str(), Measure, kind, level, parallel)
+                    std::string(kind.name) + "/" + set.name + (parallel ? "/all threads" : "/one thread");
+                benchmark::RegisterBenchmark(name.c_str(), Measure, kind, set, parallel)
                     ->Unit(benchmark::kMillisecond)
                     ->UseManualTime()
                     ->Iterations(kind.rival ? 150 : 20); // both must have their undisturbed run

@@ -81,10 +81,10 @@ template <class Sample> size_t Compare(Plain plain, int oneIn)
         frame[line(i / plain.width) * pitch + i % plain.width] = static_cast<Sample>(plain.samples.back());
     }
     plain.Correct();
-    for (const renderer::Level &level : renderer::Levels()) {
+    for (const renderer::InstructionSet &set : renderer::InstructionSets()) {
         SCOPED_TRACE(testing::Message()
-                     << level.name << ' ' << plain.width << ' ' << plain.bits << plain.bayer);
-        Adaptive adaptive(level);
+                     << set.name << ' ' << plain.width << ' ' << plain.bits << plain.bayer);
+        Adaptive adaptive(set);
         for (const bool first : {true, false}) { // the second frame has the lists of the first
             std::vector<Sample> own = frame;
             const Samples samples{reinterpret_cast<uint8_t *>(own.data()),

@@ -1,5 +1,5 @@
-// Every kind of conversion on every instruction-set level, compared with a plain calculation pixel by pixel.
-// All buffers have their exact size, so that the address sanitizer sees any step outside.
+// Every kind of conversion on every instruction set, compared with a plain calculation pixel by pixel. All
+// buffers have their exact size, so that the address sanitizer sees any step outside.
 #include "device/renderer/convert.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/tables.h"
@@ -246,7 +246,7 @@ struct Kind {
     Layout layout;
     int bits, elements, bytes; // of a target pixel
     Grey grey = Grey::None;
-    int step = -1; // -1: the level's own
+    int step = -1; // -1: the set's own
 };
 constexpr Kind kinds[] = {
     {Layout::Bytes, 8, 3, 3},
@@ -274,16 +274,16 @@ RawFrame FrameOf(const uint8_t *samples, int width, int height, int bits)
     return {samples, size_t(width) * bytes, width, height, {PixelLayout::Grey, bytes, 1, {uint8_t(bits)}}};
 }
 
-void Convert(const RawFrame &frame, const Job &job, const Level &level)
+void Convert(const RawFrame &frame, const Job &job, const InstructionSet &set)
 {
     FramePreparation preparation;
-    preparation.Begin(frame, {.bits = job.bits}, level);
+    preparation.Begin(frame, {.bits = job.bits}, set);
     Strips strips;
     strips.Cut(job.width, job.height, false);
-    ConvertFrame(job, preparation, level, strips);
+    ConvertFrame(job, preparation, set, strips);
 }
 
-class Kernels : public testing::TestWithParam<Level> {
+class Kernels : public testing::TestWithParam<InstructionSet> {
 protected:
     void Compare(const Kind &kind, Filter filter, Tone tone, const ToneTables &tables)
     {
@@ -447,7 +447,7 @@ TEST_P(Kernels, SharpenAsThePlainCalculation)
 TEST(KernelNumbers, DependOnTheRegister)
 {
     constexpr int width = 14;
-    const Level &level = Levels()[1];
+    const InstructionSet &set = InstructionSets()[1];
     const auto tables = std::make_unique<ToneTables>();
     Fill(*tables, {});
     const std::vector<uint16_t> source(width * 2, 2);
@@ -465,14 +465,15 @@ TEST(KernelNumbers, DependOnTheRegister)
              .elements = 1,
              .redFirst = false,
              .mirrored = false,
-             .step = level.registerBytes / 2,
+             .step = set.registerBytes / 2,
              .tables = *tables},
-            level);
+            set);
     target.resize(width);
     EXPECT_EQ(target, (std::vector<uint16_t>{1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 1, 1, 1, 1}));
 }
 
-INSTANTIATE_TEST_SUITE_P(Level, Kernels, testing::ValuesIn(Levels().begin(), Levels().end()),
+INSTANTIATE_TEST_SUITE_P(Level, Kernels,
+                         testing::ValuesIn(InstructionSets().begin(), InstructionSets().end()),
                          [](const auto &info) {
                              std::string name = info.param.name;
                              std::erase_if(name, [](char c) { return !std::isalnum(c); });

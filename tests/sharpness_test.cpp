@@ -59,10 +59,10 @@ struct Picture {
     }
 
     double Sharpness(const Rect &part, const focus::Method &method,
-                     const renderer::Level &level = renderer::CurrentLevel()) const
+                     const renderer::InstructionSet &set = renderer::CurrentInstructionSet()) const
     {
         const Rect onSensor = RectOf(part.left + area.left, part.top + area.top, part.Width(), part.Height());
-        return focus::Sharpness(image, onSensor, method, level);
+        return focus::Sharpness(image, onSensor, method, set);
     }
 
     void Scramble() { std::ranges::generate(bytes, std::minstd_rand(colorMode + 1)); }
@@ -86,9 +86,9 @@ TEST(Sharpness, IsThePlainSumInEveryLayoutAndOnEveryLevel)
         for (const Measure measure : measures)
             for (const int step : {1, 3}) {
                 const double expected = picture.Plainly(part, measure, step);
-                for (const auto &level : renderer::Levels())
-                    ASSERT_EQ(picture.Sharpness(part, {measure, step}, level), expected)
-                        << mode << " " << int(measure) << " " << step << " " << level.name;
+                for (const auto &set : renderer::InstructionSets())
+                    ASSERT_EQ(picture.Sharpness(part, {measure, step}, set), expected)
+                        << mode << " " << int(measure) << " " << step << " " << set.name;
             }
     }
     EXPECT_EQ(modes, 37);

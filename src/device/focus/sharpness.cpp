@@ -30,15 +30,14 @@ void DescribePixels(SharpnessJob &job, uint32_t colorMode)
     }
 }
 
-SharpnessSums Sum(const SharpnessJob &job, int lines, bool parallel, const renderer::Level &level)
+SharpnessSums Sum(const SharpnessJob &job, int lines, bool parallel, const renderer::InstructionSet &set)
 {
     constexpr int64_t worthHelpers = 1 << 18; // fewer pixels are done before helpers have woken up
-    if (!parallel || int64_t(job.columns) * lines < worthHelpers)
-        return level.loops->sumWindows(job, 0, lines);
+    if (!parallel || int64_t(job.columns) * lines < worthHelpers) return set.loops->sumWindows(job, 0, lines);
     const int band = 64 * job.step;
     std::atomic<int64_t> first = 0, second = 0;
     InParallel((lines + band - 1) / band, [&](int i, int) {
-        const SharpnessSums sums = level.loops->sumWindows(job, i * band, std::min(lines, (i + 1) * band));
+        const SharpnessSums sums = set.loops->sumWindows(job, i * band, std::min(lines, (i + 1) * band));
         first += sums.first;
         second += sums.second;
     });
@@ -69,7 +68,8 @@ bool HasSharpness(uint32_t colorMode)
            !colorsInAByte;
 }
 
-double Sharpness(const Image &image, const Rect &part, const Method &method, const renderer::Level &level)
+double Sharpness(const Image &image, const Rect &part, const Method &method,
+                 const renderer::InstructionSet &set)
 {
     const uint32_t colorMode = image.frame.colorMode.value_or(VX_COLOR_MODE_ALL);
     const auto &[column, line] = image.frame.place;
@@ -91,7 +91,7 @@ double Sharpness(const Image &image, const Rect &part, const Method &method, con
     job.plane = job.pitch * height;
     job.pixels = image.pixels + (line + seen.top - picture.top) * job.pitch +
                  (column + seen.left - picture.left) * job.elements * job.elementBytes;
-    return MeanOf(Sum(job, lines, method.parallel, level), job, lines);
+    return MeanOf(Sum(job, lines, method.parallel, set), job, lines);
 }
 
 } // namespace focus

@@ -2,7 +2,7 @@
 // All sums are whole numbers, so neither threads nor the instruction set change the result.
 #pragma once
 #include "device/capture/images.h"
-#include "device/renderer/levels.h"
+#include "device/renderer/instructionsets.h"
 
 namespace focus {
 
@@ -20,6 +20,6 @@ bool HasSharpness(uint32_t colorMode);
 // outside that area is cut off. Fails with notSupported for a colour mode without sharpness, and with
 // invalidParameter unless the image has room for the picture. Allocates nothing on one thread.
 double Sharpness(const Image &image, const Rect &part, const Method &method,
-                 const renderer::Level &level = renderer::CurrentLevel());
+                 const renderer::InstructionSet &set = renderer::CurrentInstructionSet());
 
 } // namespace focus

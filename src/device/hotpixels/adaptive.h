@@ -1,14 +1,17 @@
 // The library's own way to find and replace pixels that stand out. It lists them by row, then column.
 #pragma once
 #include "device/hotpixels/corrector.h"
-#include "device/renderer/levels.h"
+#include "device/renderer/instructionsets.h"
 #include "device/renderer/strips.h"
 
 namespace hotpixels {
 
 class Adaptive final : public Corrector {
 public:
-    explicit Adaptive(const renderer::Level &level = renderer::CurrentLevel()) : loops(*level.loops) {}
+    explicit Adaptive(const renderer::InstructionSet &set = renderer::CurrentInstructionSet())
+        : loops(*set.loops)
+    {
+    }
 
     bool Correct(const Samples &frame, const Task &task) override;
 

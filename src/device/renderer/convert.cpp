@@ -12,7 +12,8 @@ int Inside(int y, int height)
     return std::max(y, 0);
 }
 
-void ConvertStrip(const Job &job, const FramePreparation &frame, const Level &level, const Strip &strip)
+void ConvertStrip(const Job &job, const FramePreparation &frame, const InstructionSet &set,
+                  const Strip &strip)
 {
     const int reach = IsMosaic(job.filter) ? neighbourLines : 0, pairsEnd = (strip.bottom + 1) & ~1;
     const uint8_t *lines[Strip::lines + 2 * neighbourLines] = {};
@@ -21,7 +22,7 @@ void ConvertStrip(const Job &job, const FramePreparation &frame, const Level &le
         out += frame.RoomForLine();
         lines[neighbourLines + y - strip.top] = frame.Line(Inside(y, job.height), out, spare);
     }
-    level.loops->convert(job, lines, strip.top, strip.bottom);
+    set.loops->convert(job, lines, strip.top, strip.bottom);
 }
 
 template <class Unit> void Reverse(const uint8_t *line, uint8_t *out, int n)
@@ -65,10 +66,10 @@ void ReverseLine(const uint8_t *line, uint8_t *out, int width, const PixelLayout
 
 } // namespace
 
-void ConvertFrame(const Job &job, const FramePreparation &frame, const Level &level, Strips &strips)
+void ConvertFrame(const Job &job, const FramePreparation &frame, const InstructionSet &set, Strips &strips)
 {
     const size_t room = (1 + Strip::lines + 2 * neighbourLines) * frame.RoomForLine();
-    strips.ForEach(room, [&](const Strip &strip) { ConvertStrip(job, frame, level, strip); });
+    strips.ForEach(room, [&](const Strip &strip) { ConvertStrip(job, frame, set, strip); });
 }
 
 void CopyFrame(const FramePreparation &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror,

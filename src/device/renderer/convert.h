@@ -5,7 +5,7 @@
 
 namespace renderer {
 
-void ConvertFrame(const Job &job, const FramePreparation &frame, const Level &level, Strips &strips);
+void ConvertFrame(const Job &job, const FramePreparation &frame, const InstructionSet &set, Strips &strips);
 
 // The target has the frame's format. Its pitch is negative when the picture is flipped.
 void CopyFrame(const FramePreparation &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror,

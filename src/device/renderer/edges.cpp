@@ -40,18 +40,19 @@ EdgeJob JobOf(uint32_t colorMode, int width, int strength)
 
 } // namespace
 
-void EdgeEnhancement::Apply(const Picture &picture, int strength, const Level &level, Strips &strips)
+void EdgeEnhancement::Apply(const Picture &picture, int strength, const InstructionSet &set, Strips &strips)
 {
     if (picture.width < 3 || picture.height < 3) return;
-    if (!(picture.colorMode & VX_CM_PLANAR)) return SharpenPlane(picture, strength, level, strips);
+    if (!(picture.colorMode & VX_CM_PLANAR)) return SharpenPlane(picture, strength, set, strips);
     Picture plane = picture;
     plane.pitch = plane.width;
     for (int i = 0; i < 3; i++, plane.pixels += plane.pitch * plane.height)
-        SharpenPlane(plane, strength, level, strips);
+        SharpenPlane(plane, strength, set, strips);
 }
 
 // Sharpens the picture where it lies. Only lines whose old samples are still needed are copied.
-void EdgeEnhancement::SharpenPlane(const Picture &plane, int strength, const Level &level, Strips &strips)
+void EdgeEnhancement::SharpenPlane(const Picture &plane, int strength, const InstructionSet &set,
+                                   Strips &strips)
 {
     const EdgeJob job = JobOf(plane.colorMode, plane.width, strength);
     const size_t bytes = size_t(plane.width) * job.distance * job.elementBytes;
@@ -70,7 +71,7 @@ void EdgeEnhancement::SharpenPlane(const Picture &plane, int strength, const Lev
             uint8_t *own = strip.room + (y & 1) * bytes;
             std::memcpy(own, line(y), bytes);
             const uint8_t *below = y + 1 == strip.bottom ? seam(strip.bottom) + bytes : line(y + 1);
-            level.loops->sharpen(job, above, own, below, line(y));
+            set.loops->sharpen(job, above, own, below, line(y));
             if (keepsFourth)
                 for (size_t at = 6; at < bytes; at += 8) std::memcpy(line(y) + at, own + at, 2);
             above = own;

@@ -1,7 +1,7 @@
 // Edge enhancement: sharpens a finished picture. A sample gains its difference from its eight neighbours,
 // divided by the strength.
 #pragma once
-#include "device/renderer/levels.h"
+#include "device/renderer/instructionsets.h"
 #include "device/renderer/strips.h"
 
 namespace renderer {
@@ -19,10 +19,10 @@ public:
     };
 
     // Strength 1 to 32; the smallest sharpens most. The outermost pixels stay as they are.
-    void Apply(const Picture &picture, int strength, const Level &level, Strips &strips);
+    void Apply(const Picture &picture, int strength, const InstructionSet &set, Strips &strips);
 
 private:
-    void SharpenPlane(const Picture &plane, int strength, const Level &level, Strips &strips);
+    void SharpenPlane(const Picture &plane, int strength, const InstructionSet &set, Strips &strips);
 
     std::vector<uint8_t> seams; // copies of the two lines where strips meet, as they were before sharpening
 };

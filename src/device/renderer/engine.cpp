@@ -216,7 +216,7 @@ void CEngine::State::CopyPlanes(const ImageDescriptor &image)
     const Target target = TargetOf(image);
     for (int plane = 0; plane < 3; plane++) {
         preparation.Begin({image.source + plane * bytes, size_t(width), width, height, LayoutOf(VX_CM_MONO8)},
-                          {.bits = 8}, CurrentLevel());
+                          {.bits = 8}, CurrentInstructionSet());
         CopyFrame(preparation, target.pixels + plane * bytes, target.pitch, image.mirror, strips);
     }
 }
@@ -225,16 +225,16 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
 {
     if (image.NeedsOutside() && talvo::ipl::IsUsable())
         return outside.Convert(image, OutsideOptionsOf(image, now, flags), strips);
-    const Level &level = CurrentLevel();
+    const InstructionSet &set = CurrentInstructionSet();
     const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
                                 now.Tones().CurvesOn(), now.Tones().MatrixOn()},
-                               level);
+                               set);
     const bool asDecoded =
         image.colorMode == VX_CM_BGR8_PACKED && plan.tone == Plan().tone && !image.flip && !image.mirror;
     if (image.pixelType == PixelType::JPEG && asDecoded) // decoded at once into the target
         return DecodeTo(image, image.target, image.targetPitch);
     const RawFrame frame = FrameOf(image);
-    preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), level);
+    preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), set);
 
     const Target target = TargetOf(image);
     if (plan.copy)
@@ -261,7 +261,7 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
                   .mirrored = image.mirror,
                   .step = plan.step,
                   .tables = tables};
-    ConvertFrame(job, preparation, level, strips);
+    ConvertFrame(job, preparation, set, strips);
 }
 
 CEngine::CEngine() : state(std::make_unique<State>()) {}
@@ -284,7 +284,7 @@ void CEngine::ConvertImage(ImageDescriptor image, uint32_t flags)
     state->Convert(image, now, flags);
     if (now.edgeStrength != 0 && !layout.raw)
         state->edges.Apply({image.target, image.targetPitch, width, height, image.colorMode},
-                           now.edgeStrength, CurrentLevel(), state->strips);
+                           now.edgeStrength, CurrentInstructionSet(), state->strips);
 }
 
 template <class Change> void CEngine::Set(Change change)

@@ -47,11 +47,11 @@ template <class Sample> void Amplify(const uint8_t *samples, uint8_t *amplified,
 
 } // namespace
 
-void FramePreparation::Begin(const RawFrame &raw, const Repairs &needed, const Level &level)
+void FramePreparation::Begin(const RawFrame &raw, const Repairs &needed, const InstructionSet &set)
 {
     frame = raw;
     repairs = needed;
-    loops = level.loops;
+    loops = set.loops;
     rescales = repairs.bits != frame.layout.bits[0];
     amplifies = repairs.gains != Gains{1, 1, 1};
     layout = frame.layout;

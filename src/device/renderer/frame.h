@@ -2,7 +2,7 @@
 // repaired or unpacked. The frame itself stays as it is.
 #pragma once
 #include "device/renderer/colormodes.h"
-#include "device/renderer/levels.h"
+#include "device/renderer/instructionsets.h"
 #include "formats/lineorder.h"
 #include <array>
 #include <vector>
@@ -29,7 +29,7 @@ struct Repairs {
 
 class FramePreparation {
 public:
-    void Begin(const RawFrame &frame, const Repairs &repairs, const Level &level);
+    void Begin(const RawFrame &frame, const Repairs &repairs, const InstructionSet &set);
 
     int Width() const { return frame.width; }
     int Height() const { return frame.height; }

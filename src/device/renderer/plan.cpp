@@ -5,14 +5,14 @@
 namespace renderer {
 namespace {
 
-constexpr int byLevel = -1; // the step is as wide as the processor's registers
+constexpr int byRegisters = -1; // the step is as wide as the processor's registers
 
 // What the pixel loops write for a colour mode.
 struct Target {
     int bits; // of the samples that they need
     Layout layout;
     Grey grey = Grey::None; // how pictures of colour sensors lose their colours
-    int step = byLevel;     // Job::step of colour sensors
+    int step = byRegisters; // Job::step of colour sensors
 };
 
 Target TargetOf(const ColorMode &mode)
@@ -58,7 +58,7 @@ Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
 {
     if (target.layout == Layout::Rgb565 || target.layout == Layout::Rgb555) return Filter::HalfPixel;
     Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBORS);
-    if (target.step != byLevel) return mode == VX_BAYER_BEST ? Filter::Gradient : Filter::HalfPixel;
+    if (target.step != byRegisters) return mode == VX_BAYER_BEST ? Filter::Gradient : Filter::HalfPixel;
     if (mode == VX_BAYER_NEIGHBORS && target.grey == Grey::None) {
         Require(target.layout == Layout::Bytes && !isPlanar);
         return Filter::Cell;
@@ -66,14 +66,14 @@ Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
     return mode == VX_BAYER_NORMAL ? Filter::HalfPixel : Filter::Gradient;
 }
 
-void PlanBayer(Plan &plan, const PlanRequest &request, const Target &target, const Level &level)
+void PlanBayer(Plan &plan, const PlanRequest &request, const Target &target, const InstructionSet &set)
 {
     if (LayoutOf(request.colorMode).raw) return;
     plan.filter = BayerFilter(request.bayerMode, target, request.colorMode & VX_CM_PLANAR);
     plan.grey = target.grey;
-    plan.step = target.step != byLevel ? target.step
-                : target.bits > 8      ? level.registerBytes / 2
-                                       : level.registerBytes;
+    plan.step = target.step != byRegisters ? target.step
+                : target.bits > 8          ? set.registerBytes / 2
+                                           : set.registerBytes;
     if (plan.filter == Filter::Cell) plan.step = 0;
 
     const bool weighted = target.grey == Grey::Weighted || target.grey == Grey::To16;
@@ -85,7 +85,7 @@ void PlanBayer(Plan &plan, const PlanRequest &request, const Target &target, con
 
 } // namespace
 
-Plan MakePlan(const PlanRequest &request, const Level &level)
+Plan MakePlan(const PlanRequest &request, const InstructionSet &set)
 {
     const PixelTypeInfo *type = Find(request.pixelType);
     Require(type &&
@@ -115,14 +115,14 @@ Plan MakePlan(const PlanRequest &request, const Level &level)
     if (request.sensorColor == ColorKind::Mono)
         PlanMono(plan, request, sampleBits);
     else
-        PlanBayer(plan, request, target, level);
+        PlanBayer(plan, request, target, set);
     return plan;
 }
 
 bool IsPossible(const PlanRequest &request, bool outside)
 {
     if (outside) return IplRenderer::HasFormats(request.pixelType, request.colorMode);
-    return CodeOf([&] { MakePlan(request, CurrentLevel()); }) == error::none;
+    return CodeOf([&] { MakePlan(request, CurrentInstructionSet()); }) == error::none;
 }
 
 } // namespace renderer

@@ -1,7 +1,7 @@
 // Decides how a frame becomes a picture of a colour mode.
 #pragma once
 #include "device/renderer/colormodes.h"
-#include "device/renderer/levels.h"
+#include "device/renderer/instructionsets.h"
 
 namespace renderer {
 
@@ -25,7 +25,7 @@ struct PlanRequest {
 
 // Fails if frames of this type can't become pictures of this colour mode: with unspecified for frames of
 // YCbCr cameras, else with invalidParameter.
-Plan MakePlan(const PlanRequest &request, const Level &level);
+Plan MakePlan(const PlanRequest &request, const InstructionSet &set);
 
 // Whether the conversion is possible. outside: the SDK's image-processing library is to make it.
 bool IsPossible(const PlanRequest &request, bool outside);

@@ -7,7 +7,7 @@
 namespace renderer {
 namespace {
 
-constexpr int columns = 512; // of a chunk; a multiple of every level's vector step
+constexpr int columns = 512; // of a chunk; a multiple of every set's vector step
 using Plane = uint16_t[2][columns];
 struct alignas(64) Chunk { // the colours of two lines, in up to 512 columns
     Plane red, green, blue;

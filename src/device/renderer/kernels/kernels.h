@@ -1,4 +1,4 @@
-// What the engine and its pixel loops share. The loops are compiled once for each instruction-set level.
+// What the engine and its pixel loops share. The loops are compiled once for each instruction set.
 #pragma once
 #include <cstddef>
 #include <cstdint>
