@@ -255,9 +255,13 @@ std::vector<Walk::Step> Walk::Steps()
                              Require(!base.GetAoiList().active); // as its export does
                              base.SetScaler({on, factor});
                          }});
-    if (chip.TakesTurns()) {
-        const Turn turn{2 * Below(99), 2 * Below(99), 1 + Below(3), Within(0, 20), Below(101), on, true};
-        steps.push_back({"turns", [this, turns = Turns{on * 3u, {Turn(), turn}}] { base.SetTurns(turns); }});
+    if (chip.AlternatesAreas()) {
+        const AlternatingArea alternate{
+            2 * Below(99), 2 * Below(99), 1 + Below(3), Within(0, 20), Below(101), on, true};
+        steps.push_back(
+            {"turns", [this, alternating = AlternatingAreas{on * 3u, {AlternatingArea(), alternate}}] {
+                 base.SetAlternatingAreas(alternating);
+             }});
         steps.push_back(Feature("shutter", VX_FEATURE_SET_SHUTTER, BitOf(0xC3)));
         steps.push_back(Feature("log mode", VX_FEATURE_SET_LOG_MODE, static_cast<uint32_t>(Below(4))));
     }
@@ -426,7 +430,7 @@ TEST_P(EverySensor, TellsTheSequencerAllThatFollowsFromAValue)
         walk.base.SetTrigger(true);
         walk.base.SetExposure(1);
         const auto &now = walk.base.Chip().Current();
-        if (now.partial || now.areas.active || now.scaler || now.turns || now.test.image) return;
+        if (now.partial || now.areas.active || now.scaler || now.alternating || now.test.image) return;
         for (int quantity = 0; const auto &[change, places] : walk.SequencedChanges()) {
             SCOPED_TRACE(quantity++);
             Registers before = walk.spy->written;

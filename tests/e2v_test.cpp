@@ -221,9 +221,9 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                    [](Bench &b) {
                        b.base.SetScaler({1, 2});
                    },
-               turns =
+               alternating =
                    [](Bench &b) {
-                       b.base.SetTurns({1, {}});
+                       b.base.SetAlternatingAreas({1, {}});
                    },
                gain = [](Bench &b) { b.base.SetHardwareGain({5}); },
                test = [](Bench &b) { b.base.SetSensorTestImage(1, 0); },
@@ -243,9 +243,9 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                  {80, nothing, feature(VX_FEATURE_SET_SCANNED_LINE, 7)},
                  {80, scan, feature(VX_FEATURE_SET_SCANNED_LINE, 1024), error::invalidParameter},
                  {80, scan, [](Bench &b) { b.base.SetExposure(1); }, error::unspecified},
-                 {80, turns, bin},
-                 {80, turns, scale},
-                 {80, scale, turns},
+                 {80, alternating, bin},
+                 {80, alternating, scale},
+                 {80, scale, alternating},
                  {80, partial, scale},
                  {84, nothing, partial},
                  {80, byHand, gain},
@@ -389,9 +389,10 @@ TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
     // The sensor sends two lines more than the area has. They must not show.
     Open("Sensor=80\nBoard=0x40\nPicture=ramp");
     ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}), 0);
-    VxAlternatingArea turn{};
-    turn.area = 2, turn.frames = 2, turn.x = 11, turn.y = 20, turn.exposure = 1, turn.gain = 101;
-    EXPECT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, turn), VX_INVALID_PARAMETER);
+    VxAlternatingArea alternate{};
+    alternate.area = 2, alternate.frames = 2, alternate.x = 11, alternate.y = 20, alternate.exposure = 1,
+    alternate.gain = 101;
+    EXPECT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, alternate), VX_INVALID_PARAMETER);
     VxAlternatingArea follower{};
     follower.area = 1;
     double exposure = 0;
@@ -400,8 +401,8 @@ TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
               0);
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET, &exposure, sizeof exposure), 0);
     EXPECT_EQ(std::pair(follower.exposure, follower.gain), std::pair(exposure, 20));
-    turn.gain = 50, turn.detached = 1;
-    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, turn), 0);
+    alternate.gain = 50, alternate.detached = 1;
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_AREA, alternate), 0);
     ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_MASK, 3), 0);
     EXPECT_EQ(Area(), (std::array{0, 0, 64, 8}));
     std::vector<int> corners;
@@ -415,9 +416,10 @@ TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
     double ms = 3;
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
-    const Turns turns = Settings().turns;
-    EXPECT_EQ(std::pair(turns.areas[0].exposure, turns.areas[1].exposure), std::pair(ms, turn.exposure));
-    EXPECT_EQ(std::pair(turns.areas[0].x, turns.areas[1].x), std::pair(1216, 1206));
+    const AlternatingAreas alternating = Settings().alternating;
+    EXPECT_EQ(std::pair(alternating.areas[0].exposure, alternating.areas[1].exposure),
+              std::pair(ms, alternate.exposure));
+    EXPECT_EQ(std::pair(alternating.areas[0].x, alternating.areas[1].x), std::pair(1216, 1206));
 }
 
 TEST_F(E2vCamera, ReadsAGridInBothForms)

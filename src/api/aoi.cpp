@@ -303,7 +303,8 @@ VxAoiGrid GetGrid(CDevice &camera)
 
 void ResetGrid(CDevice &camera)
 {
-    Require(HasGrid(camera) && !camera.Sensor().GetTurns() && !camera.Sensor().Chip().IsPartialReadout(),
+    Require(HasGrid(camera) && !camera.Sensor().GetAlternatingAreas() &&
+                !camera.Sensor().Chip().IsPartialReadout(),
             error::notSupported);
     if (camera.Sensor().GetAoiList().active) return camera.Sensor().ResetAoiList();
     Apply(camera, {}, Limits(camera).max.width, Limits(camera).max.height);
@@ -311,65 +312,77 @@ void ResetGrid(CDevice &camera)
 
 // ---- Areas that take turns
 
-sensor::Turns TurnsOf(CDevice &camera)
+sensor::AlternatingAreas AlternatingAreasOf(CDevice &camera)
 {
-    Require(camera.Sensor().Chip().TakesTurns(), error::notSupported);
-    sensor::Turns turns = camera.Sensor().GetTurns();
+    Require(camera.Sensor().Chip().AlternatesAreas(), error::notSupported);
+    sensor::AlternatingAreas alternating = camera.Sensor().GetAlternatingAreas();
     // An area without a place of its own follows the main one, also before it takes turns.
     const sensor::Setup &main = camera.Sensor().Chip().Current();
-    for (sensor::Turn &turn : turns.areas)
-        if (!turn.placed && !turn.detached) turn.exposure = main.exposure, turn.gain = main.gains.master;
-    return turns;
+    for (sensor::AlternatingArea &alternate : alternating.areas)
+        if (!alternate.placed && !alternate.detached)
+            alternate.exposure = main.exposure, alternate.gain = main.gains.master;
+    return alternating;
 }
 
-sensor::Turn &Chosen(sensor::Turns &turns, const VxAlternatingArea &record)
+sensor::AlternatingArea &Chosen(sensor::AlternatingAreas &alternating, const VxAlternatingArea &record)
 {
-    Require(std::has_single_bit(record.area) && (record.area & turns.all));
-    return turns.areas[std::countr_zero(record.area)];
+    Require(std::has_single_bit(record.area) && (record.area & alternating.all));
+    return alternating.areas[std::countr_zero(record.area)];
 }
 
 void GetTurn(CDevice &camera, VxAlternatingArea &record)
 {
-    sensor::Turns turns = TurnsOf(camera);
-    const sensor::Turn &turn = Chosen(turns, record);
-    record = {record.area,   turn.frames, turn.x,      turn.y, turn.exposure, turn.gain, {},
-              turn.detached, {},          turn.placed, {}};
+    sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
+    const sensor::AlternatingArea &alternate = Chosen(alternating, record);
+    record = {record.area,
+              alternate.frames,
+              alternate.x,
+              alternate.y,
+              alternate.exposure,
+              alternate.gain,
+              {},
+              alternate.detached,
+              {},
+              alternate.placed,
+              {}};
 }
 
 void SetTurn(CDevice &camera, VxAlternatingArea &record)
 {
-    sensor::Turns turns = TurnsOf(camera);
+    sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
     Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
     const VxPoint max = GetMaxPosition(camera);
     Require(record.x >= 0 && record.x <= max.x && record.y >= 0 && record.y <= max.y);
     const Size step = Limits(camera).positionStep;
-    sensor::Turn &turn = Chosen(turns, record);
-    turn = {.x = sensor::RoundDown(record.x, step.width),
-            .y = sensor::RoundDown(record.y, step.height),
-            .frames = record.frames > 0 ? std::min(record.frames, turn.maxFrames) : turn.maxFrames,
-            .exposure = record.exposure,
-            .gain = record.gain == -1 ? turn.gain : record.gain,
-            .detached = record.detached == 1,
-            .placed = true};
-    camera.Sensor().SetTurns(turns);
+    sensor::AlternatingArea &alternate = Chosen(alternating, record);
+    alternate = {.x = sensor::RoundDown(record.x, step.width),
+                 .y = sensor::RoundDown(record.y, step.height),
+                 .frames =
+                     record.frames > 0 ? std::min(record.frames, alternate.maxFrames) : alternate.maxFrames,
+                 .exposure = record.exposure,
+                 .gain = record.gain == -1 ? alternate.gain : record.gain,
+                 .detached = record.detached == 1,
+                 .placed = true};
+    camera.Sensor().SetAlternatingAreas(alternating);
     GetTurn(camera, record);
 }
 
 uint32_t GetPossibleTurns(CDevice &camera)
 {
-    return camera.Sensor().Chip().TakesTurns() ? sensor::Turns::all : 0;
+    return camera.Sensor().Chip().AlternatesAreas() ? sensor::AlternatingAreas::all : 0;
 }
-uint32_t GetTurns(CDevice &camera) { return TurnsOf(camera).inUse; }
+uint32_t GetAlternatingAreas(CDevice &camera) { return AlternatingAreasOf(camera).inUse; }
 
-void SetTurns(CDevice &camera, uint32_t areas)
+void SetAlternatingAreas(CDevice &camera, uint32_t areas)
 {
     Require(!IsListActive(camera) && !camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
     Require(!areas || !camera.sequencer.IsInUse(), error::notSupported);
-    Require(areas <= sensor::Turns::all && std::has_single_bit(areas + 1));
-    sensor::Turns turns = TurnsOf(camera);
-    turns.inUse = areas;
-    for (sensor::Turn &unused : std::span(turns.areas).subspan(turns.Count())) unused.placed = false;
-    camera.Sensor().SetTurns(turns);
+    Require(areas <= sensor::AlternatingAreas::all && std::has_single_bit(areas + 1));
+    sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
+    alternating.inUse = areas;
+    for (sensor::AlternatingArea &unused : std::span(alternating.areas).subspan(alternating.Count()))
+        unused.placed = false;
+    camera.Sensor().SetAlternatingAreas(alternating);
 }
 
 constexpr Command commands[] = {
@@ -397,8 +410,8 @@ constexpr Command commands[] = {
     Row<GetPossibleTurns>(VX_AOI_GET_ALTERNATING_SUPPORTED),
     Row<SetTurn>(VX_AOI_SET_ALTERNATING_AREA),
     Row<GetTurn>(VX_AOI_GET_ALTERNATING_AREA),
-    Row<SetTurns>(VX_AOI_SET_ALTERNATING_MASK),
-    Row<GetTurns>(VX_AOI_GET_ALTERNATING_MASK),
+    Row<SetAlternatingAreas>(VX_AOI_SET_ALTERNATING_MASK),
+    Row<GetAlternatingAreas>(VX_AOI_GET_ALTERNATING_MASK),
     Row<GetOldForms>(VX_AOI_GET_OLD_FORMS),
     Row<SetList>(VX_AOI_SET_LIST),
     Row<SetGrid>(VX_AOI_SET_GRID),

@@ -61,9 +61,9 @@ enum ProcessingBit {
     bins = 0,
     appliesGamma = 4,
     correctsHotPixels = 5,
-    takesTurns = 7,
-    turnCount = 12,   // two bits: areas beside the main one
-    stepDivider = 14, // two bits: how often a line's units are halved to get the steps of its exposure
+    alternates = 7,
+    alternatingCount = 12, // two bits: areas beside the main one
+    stepDivider = 14,      // two bits: how often a line's units are halved to get the steps of its exposure
 };
 
 enum Control : uint32_t {

@@ -7,7 +7,7 @@ namespace {
 
 // clang-format off
 constexpr BoardKind boards[] = {
-    {.type = 0x40, .productLine = "QJ", .ofSubType5 = "XQ", .padsTurns = true},
+    {.type = 0x40, .productLine = "QJ", .ofSubType5 = "XQ", .padsAlternating = true},
     {.type = 0x41, .productLine = "PB"},
     {.type = 0x42, .productLine = "", .repeatedStart = true},
 

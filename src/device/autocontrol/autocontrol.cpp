@@ -101,7 +101,8 @@ void AutoControl::OrderReadings()
     if (!ActingBrightness().IsOn()) orders.skip[Meter::brightness].reset();
     if (conditions.balanceRests) orders.skip[Meter::colors].reset();
     if (conditions.exposureRests) orders.skip[Meter::peakWhite].reset();
-    for (const sensor::Turn &turn : setup.turns.InUse()) orders.round += turn.frames;
+    for (const sensor::AlternatingArea &alternate : setup.alternating.InUse())
+        orders.round += alternate.frames;
     orders.pictures = conditions.pictures;
     orders.byBoard = !conditions.converted;
     meter.Order(orders);

@@ -35,7 +35,7 @@ void CDevice::UpdateConditions()
     const uint32_t shown = CDisplay::ScreenColorMode(display.GetMode(), own).value_or(own);
     next.balanceRests = otherGains || !autocontrol::HasColors(shown);
     next.gainRests = otherGains || sequenced & VX_SEQUENCER_EXPOSURE ||
-                     std::ranges::any_of(now.turns.InUse(), &sensor::Turn::detached);
+                     std::ranges::any_of(now.alternating.InUse(), &sensor::AlternatingArea::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
     next.pictures.negative = NegativeOf(colors.curve.ForCamera());
     const renderer::Toning toning = colors.curve.ForConversion();

@@ -120,7 +120,7 @@ bool SequencerOwner::IsReady() const
 {
     const sensor::Setup &now = camera.Sensor().Chip().Current();
     return camera.capture.IsTriggerModeSet() && camera.capture.GetChosenTrigger().mode && !now.partial &&
-           !now.areas.active && !now.scaler && !now.turns;
+           !now.areas.active && !now.scaler && !now.alternating;
 }
 
 Value SequencerOwner::Get(Quantity quantity)

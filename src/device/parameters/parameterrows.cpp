@@ -267,7 +267,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         prop(features, "Line scan number", Prop::ScannedLine,   side, 677, 2),
         prop(features, "Window mode",      Prop::WindowMode,    3,    679, 1),
         prop(features, "Repeated start",   Prop::RepeatedStart, 255,  680, 2),
-        {"Sequence AOI", "Areas", &s.turns.inUse, 0, sensor::Turns::all, 682, 1, chip.TakesTurns()},
+        {"Sequence AOI", "Areas", &s.alternating.inUse, 0, sensor::AlternatingAreas::all, 682, 1, chip.AlternatesAreas()},
 
         {"Ini File Settings", "Settings replacement method", &set.replacement.merges, 0, 1, 663, 1},
     };
@@ -299,18 +299,18 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF,
                         next(2), 2, offered.zones != sensor::ModuleSettings::Zones()});
     place = 910; // up to 960
-    for (int number = 1; sensor::Turn & turn : s.turns.areas) {
+    for (int number = 1; sensor::AlternatingArea & alternate : s.alternating.areas) {
         const auto add = [&](const char *key, auto *member, double min, double max, uint8_t size) {
             rows.push_back({"Sequence AOI", key + std::to_string(number), member, min, max, next(size), size,
-                            chip.TakesTurns()});
+                            chip.AlternatesAreas()});
         };
-        add("StartX", &turn.x, 0, side, 2);
-        add("StartY", &turn.y, 0, side, 2);
-        add("Placed", &turn.placed, 0, 1, 1);
-        add("Exposure", &turn.exposure, 0, 1e9, real);
-        add("Gain", &turn.gain, 0, 100, 1);
-        add("ReadoutCycle", &turn.frames, 1, turn.maxFrames, 2);
-        add("DetachImageParameter", &turn.detached, 0, 1, 1);
+        add("StartX", &alternate.x, 0, side, 2);
+        add("StartY", &alternate.y, 0, side, 2);
+        add("Placed", &alternate.placed, 0, 1, 1);
+        add("Exposure", &alternate.exposure, 0, 1e9, real);
+        add("Gain", &alternate.gain, 0, 100, 1);
+        add("ReadoutCycle", &alternate.frames, 1, alternate.maxFrames, 2);
+        add("DetachImageParameter", &alternate.detached, 0, 1, 1);
         number++;
     }
     for (size_t i = 0; chip.Has(Prop::WindowMode) && i < set.windows.size(); i++)

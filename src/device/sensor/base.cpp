@@ -59,7 +59,7 @@ void CSensorBase::CheckValues(const Settings &next)
         Require(gain >= 0 && gain <= 100);
     Require((!next.hdr.on || GetHdr()) && (!next.automatics.running || GetAutomatics()), error::notSupported);
     CheckScaler(next.scaler);
-    CheckTurns(next.turns);
+    CheckAlternatingAreas(next.alternating);
 }
 
 void CSensorBase::EvaluateWith(const Settings &settings, const std::function<void()> &action)

@@ -73,8 +73,8 @@ public:
     void SetBinning(sensor::ModeWord mode);     // any but 0 switches subsampling off
     void SetSubsampling(sensor::ModeWord mode); // any but 0 switches binning off
     void SetScaler(sensor::Scaling scaler);     // the picture still shows the same part of the scene
-    const sensor::Turns &GetTurns() const { return wanted.turns; }
-    void SetTurns(const sensor::Turns &turns);
+    const sensor::AlternatingAreas &GetAlternatingAreas() const { return wanted.alternating; }
+    void SetAlternatingAreas(const sensor::AlternatingAreas &alternating);
     std::vector<sensor::ImageFormat> GetImageFormats() const;
     void SetImageFormat(uint32_t id); // one of GetImageFormats
     void SetMirror(uint32_t effects); // VX_MIRROR_...
@@ -145,7 +145,7 @@ private:
     void CheckValues(const Settings &settings); // each by itself
     void CheckAoi(const Rect &area) const;
     void CheckScaler(const sensor::Scaling &scaler) const;
-    void CheckTurns(const sensor::Turns &turns) const;
+    void CheckAlternatingAreas(const sensor::AlternatingAreas &alternating) const;
     void CheckReadout() const;
     void CheckTestImage(const sensor::TestImage &test) const;
     void CheckProp(sensor::Prop prop, double value) const;

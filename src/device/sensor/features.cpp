@@ -194,7 +194,7 @@ Rules RulesOf(Parts &parts)
     std::optional<Rules> rules = parts.chip.RulesOfPartialReadout();
     Require(rules.has_value(), error::notSupported);
     const Setup &now = parts.chip.Current();
-    if (now.binning.bits || now.subsampling.bits || now.areas.active || now.turns ||
+    if (now.binning.bits || now.subsampling.bits || now.areas.active || now.alternating ||
         parts.chip.Is(Prop::LongExposure) || !parts.board.TakesPlainTriggers())
         rules->modes = 0;
     return *rules;

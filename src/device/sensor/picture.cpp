@@ -289,21 +289,22 @@ void CSensorBase::SetScaler(Scaling scaler)
     if (scaler != wanted.scaler) ChangePicture(wanted.binning, wanted.subsampling, scaler, view);
 }
 
-void CSensorBase::CheckTurns(const Turns &turns) const
+void CSensorBase::CheckAlternatingAreas(const AlternatingAreas &alternating) const
 {
-    Require(turns.inUse <= Turns::all && std::has_single_bit(turns.inUse + 1));
-    Require(!turns || chip->TakesTurns(), error::notSupported);
-    for (const Turn &turn : turns.areas)
-        Require(turn.x >= 0 && turn.y >= 0 && turn.frames >= 1 && turn.frames <= Turn::maxFrames &&
-                turn.exposure >= 0 && turn.gain >= 0 && turn.gain <= 100);
+    Require(alternating.inUse <= AlternatingAreas::all && std::has_single_bit(alternating.inUse + 1));
+    Require(!alternating || chip->AlternatesAreas(), error::notSupported);
+    for (const AlternatingArea &alternate : alternating.areas)
+        Require(alternate.x >= 0 && alternate.y >= 0 && alternate.frames >= 1 &&
+                alternate.frames <= AlternatingArea::maxFrames && alternate.exposure >= 0 &&
+                alternate.gain >= 0 && alternate.gain <= 100);
 }
 
-void CSensorBase::SetTurns(const Turns &turns)
+void CSensorBase::SetAlternatingAreas(const AlternatingAreas &alternating)
 {
-    CheckTurns(turns);
-    Require(chip->TakesTurns() && !wanted.binning.bits && !wanted.scaler, error::notSupported);
-    chip->Edit([&](Setup &next) { next.turns = turns; },
-               turns.inUse == wanted.turns.inUse ? Frames::KeepRunning : Frames::Stop);
+    CheckAlternatingAreas(alternating);
+    Require(chip->AlternatesAreas() && !wanted.binning.bits && !wanted.scaler, error::notSupported);
+    chip->Edit([&](Setup &next) { next.alternating = alternating; },
+               alternating.inUse == wanted.alternating.inUse ? Frames::KeepRunning : Frames::Stop);
 }
 
 std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
@@ -325,7 +326,7 @@ void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
 
 void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
 {
-    Require(!wanted.mirror && !wanted.partial && !wanted.turns, error::notSupported);
+    Require(!wanted.mirror && !wanted.partial && !wanted.alternating, error::notSupported);
     const std::optional<Size> size = chip->RulesOfAreas().Check(entries);
     Require(size.has_value());
     chip->Edit([&](Setup &next) { PutAreas(next, {true, entries, true}, *size); }, Frames::Stop);

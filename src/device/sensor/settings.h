@@ -1,13 +1,13 @@
 // All that an application can set of a sensor, as one plain value.
 #pragma once
 #include "core/geometry.h"
+#include "device/sensor/alternatingareas.h"
 #include "device/sensor/areagrid.h"
 #include "device/sensor/automatics.h"
 #include "device/sensor/hdr.h"
 #include "device/sensor/model.h"
 #include "device/sensor/module.h"
 #include "device/sensor/partialreadout.h"
-#include "device/sensor/turns.h"
 #include <any>
 #include <array>
 #include <map>
@@ -96,7 +96,7 @@ struct Setup {
     uint32_t mirror = 0;
     AoiList areas; // while the list is active, `area` has the size of the image that its areas make
     PartialReadout partial;
-    Turns turns;
+    AlternatingAreas alternating;
     std::array<std::optional<Rect>, 2> measuring; // for each Measuring a part of `area`; nothing: all of it
 
     uint32_t clockMHz = 0;              // pixel clock; 0: the standard one

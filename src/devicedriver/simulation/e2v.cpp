@@ -80,7 +80,7 @@ private:
     {
         const auto inUse =
             std::span(areaAddresses)
-                .first(Bit(processing, takesTurns) ? 1 + (registers[processing] >> turnCount & 3) : 1);
+                .first(Bit(processing, alternates) ? 1 + (registers[processing] >> alternatingCount & 3) : 1);
         const auto framesOf = [this](int area) { return 1u + (registers[area + exposureSteps] >> 8); };
         uint32_t round = 0;
         for (const int area : inUse) round += framesOf(area);

@@ -28,7 +28,7 @@ Rect E2vSensor::Align(const Rect &area) const
 
 formats::LinePadding E2vSensor::Padding() const
 {
-    return {.linesBelow = state.turns && board.Facts().Kind().padsTurns ? 2u : 0u};
+    return {.linesBelow = state.alternating && board.Facts().Kind().padsAlternating ? 2u : 0u};
 }
 
 // A mirrored partial readout begins earlier than other mirrored pictures: see PlaceOnChip.
@@ -143,17 +143,18 @@ int E2vSensor::LinesRead() const
                      share.binning.bits ? 4 : 2);
 }
 
-void E2vSensor::DeriveTurns()
+void E2vSensor::DeriveAlternatingAreas()
 {
-    for (Turn &turn : state.turns.areas) {
-        if (state.turns && !turn.placed) {
-            turn.x = PlaceOnChip(columns), turn.y = PlaceOnChip(rows);
-            if (!turn.detached) turn.exposure = state.exposure;
+    for (AlternatingArea &alternate : state.alternating.areas) {
+        if (state.alternating && !alternate.placed) {
+            alternate.x = PlaceOnChip(columns), alternate.y = PlaceOnChip(rows);
+            if (!alternate.detached) alternate.exposure = state.exposure;
         }
-        if (!state.turns && (!turn.placed || share.binning.bits || state.scaler || state.partial)) continue;
-        turn.x = Even(std::clamp(turn.x, 0, model.size.width - share.area.Width()));
-        turn.y = Even(std::clamp(turn.y, 0, model.size.height - share.area.Height()));
-        turn.exposure = NearestExposure(turn.exposure);
+        if (!state.alternating && (!alternate.placed || share.binning.bits || state.scaler || state.partial))
+            continue;
+        alternate.x = Even(std::clamp(alternate.x, 0, model.size.width - share.area.Width()));
+        alternate.y = Even(std::clamp(alternate.y, 0, model.size.height - share.area.Height()));
+        alternate.exposure = NearestExposure(alternate.exposure);
     }
 }
 
@@ -172,13 +173,13 @@ void E2vSensor::AppendAreas(RegisterBatch &batch) const
 
     // The areas that take turns. Each has to read two rows more than the area before it. The registers of
     // areas that aren't in use are cleared.
-    for (int i = 1; const Turn &turn : state.turns.areas) {
+    for (int i = 1; const AlternatingArea &alternate : state.alternating.areas) {
         const uint32_t area = areaAddresses[i];
-        if (i <= state.turns.Count()) {
-            AppendExposure(batch, area, turn.exposure, turn.frames);
-            batch.Write(area + gainCode, GainCode(turn.gain));
-            window(area + firstRow, {FirstOf(rows, turn.y), down[0].count + 2 * i},
-                   {FirstOf(columns, turn.x), across[0].count});
+        if (i <= state.alternating.Count()) {
+            AppendExposure(batch, area, alternate.exposure, alternate.frames);
+            batch.Write(area + gainCode, GainCode(alternate.gain));
+            window(area + firstRow, {FirstOf(rows, alternate.y), down[0].count + 2 * i},
+                   {FirstOf(columns, alternate.x), across[0].count});
         } else {
             for (const uint32_t place : {exposureLines, exposureSteps, gainCode})
                 batch.Write(area + place, 0);

@@ -73,7 +73,8 @@ void E2vSensor::CheckModes() const
     Require(share.binning.bits == 0 || share.binning.bits == byTwo);
     Require(state.automaticBlackLevel || model.blackLevelKinds.switches, error::notSupported);
     excluded(Is(Prop::LineScan), share.binning.bits || state.partial);
-    excluded(bool(state.turns), share.binning.bits || state.scaler || state.partial || state.areas.active);
+    excluded(bool(state.alternating),
+             share.binning.bits || state.scaler || state.partial || state.areas.active);
     excluded(bool(state.partial), state.scaler || Is(Prop::LongExposure));
     excluded(Is(Prop::LongExposure), !LongExposures());
     excluded(state.areas.active, state.mirror || state.partial || (share.binning.bits && !state.areas.brief));
@@ -99,17 +100,18 @@ void E2vSensor::OnSettingsEdited(const Setup &before)
     Require(state.gains == before.gains || !OwnTestImage().image, error::notSupported);
     Require(!newExposure || !Is(Prop::LineScan), error::unspecified);
     Require(state.triggered || !before.triggered || !Is(Prop::WindowMode), error::notSupported);
-    if (!state.turns) return;
+    if (!state.alternating) return;
 
     // The areas that take turns still show the same part of the scene. As their places count from the side at
     // which the readout begins, mirroring changes them.
     const uint32_t flipped = state.mirror ^ before.mirror;
-    for (Turn &turn : state.turns.areas) {
-        if (flipped & VX_MIRROR_LEFT_RIGHT) turn.x = model.size.width - share.area.Width() - turn.x;
-        if (flipped & VX_MIRROR_UP_DOWN) turn.y = model.size.height - share.area.Height() - turn.y;
-        if (turn.detached) continue;
-        if (newExposure) turn.exposure = state.exposure;
-        if (newGain || state.turns.inUse != before.turns.inUse) turn.gain = state.gains.master;
+    for (AlternatingArea &alternate : state.alternating.areas) {
+        if (flipped & VX_MIRROR_LEFT_RIGHT) alternate.x = model.size.width - share.area.Width() - alternate.x;
+        if (flipped & VX_MIRROR_UP_DOWN) alternate.y = model.size.height - share.area.Height() - alternate.y;
+        if (alternate.detached) continue;
+        if (newExposure) alternate.exposure = state.exposure;
+        if (newGain || state.alternating.inUse != before.alternating.inUse)
+            alternate.gain = state.gains.master;
     }
 }
 
@@ -202,8 +204,8 @@ void E2vSensor::Write(Frames frames)
         if (newClock) AwaitReady(500);
     }
     RegisterBatch batch;
-    batch.Put(processing, DividerCode() << stepDivider | state.turns.Count() << turnCount | 0x100 |
-                              bool(state.turns) << takesTurns |
+    batch.Put(processing, DividerCode() << stepDivider | state.alternating.Count() << alternatingCount |
+                              0x100 | bool(state.alternating) << alternates |
                               Is(Prop::HotPixelCorrection) << correctsHotPixels |
                               Is(Prop::HardwareGamma) << appliesGamma | (share.binning.bits != 0) << bins);
     batch.Put(blanking, IsTriggered() ? 0 : Blank());

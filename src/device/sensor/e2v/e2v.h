@@ -116,7 +116,7 @@ public:
     PixelShifts HotPixelShifts() const override;
     AreaRules RulesOfAreas() const override;
     std::optional<ScalerRules> RulesOfScaler() const override;
-    bool TakesTurns() const override { return true; }
+    bool AlternatesAreas() const override { return true; }
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override;
@@ -186,7 +186,7 @@ private:
     int PlaceOnChip(Axis axis) const;
     std::array<Strip, 2> Strips(Axis axis) const;
     int LinesRead() const;
-    void DeriveTurns();
+    void DeriveAlternatingAreas();
     void AppendAreas(RegisterBatch &batch) const;
 
     // timing.cpp

@@ -164,7 +164,7 @@ void E2vSensor::Derive()
         state.blank = std::max(lines - timing.height - timing.beside, timing.minBlank);
     }
     state.frameRate = 1000 / FrameTime();
-    DeriveTurns();
+    DeriveAlternatingAreas();
 }
 
 void E2vSensor::AppendExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const
