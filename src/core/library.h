@@ -1,6 +1,6 @@
 // The one library object: the handle table with its locks, and the switches of the whole process.
 #pragma once
-#include "core/turnlock.h"
+#include "core/fairmutex.h"
 #include "oslib/thread.h"
 #include <array>
 #include <atomic>
@@ -38,7 +38,7 @@ public:
 private:
     friend class CameraApiLock;
     struct Slot {
-        TurnLock api; // held by an application's call from its start to its end
+        FairMutex api; // held by an application's call from its start to its end
         // Which process opened the camera. A forked child inherits the cameras of its parent without
         // their threads, and perhaps with locks that nobody will release: for the child they don't exist.
         std::atomic<int> generation = 0;

@@ -8,7 +8,7 @@
 #include <optional>
 #include <thread>
 
-class TurnLock {
+class FairMutex {
 public:
     // False when the time ran out.
     bool Take(std::optional<std::chrono::milliseconds> limit = {})
@@ -42,13 +42,13 @@ private:
     // A thread's place in the line, taken and given up under the mutex; given up also when the thread is
     // cancelled while it waits.
     struct Place {
-        explicit Place(TurnLock &line) : line(line) { line.waiting.push_back(std::this_thread::get_id()); }
+        explicit Place(FairMutex &line) : line(line) { line.waiting.push_back(std::this_thread::get_id()); }
         ~Place()
         {
             std::erase(line.waiting, std::this_thread::get_id());
             line.released.notify_all(); // the turn may have been this thread's
         }
-        TurnLock &line;
+        FairMutex &line;
     };
 
     std::mutex mutex;
