@@ -88,7 +88,7 @@ private:
 struct Sight {
     CSensorBase::Settings settings;
     simulation::Readout readout;
-    Picture picture;
+    PictureGeometry picture;
     std::array<double, 3> colorGains, timing;
     Registers registers;
 };

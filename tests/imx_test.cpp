@@ -193,7 +193,7 @@ TEST(ImxSensors, KeepAReducedPictureOverARestart)
             bench.base.SetSubsampling(mode);
             const auto [width, height] = bench.base.GetAoiLimits().min;
             bench.base.SetAoi(RectOf(7, 7, width, height));
-            const Picture before = bench.camera.picture;
+            const PictureGeometry before = bench.camera.picture;
             EXPECT_EQ(before.area.Width(), width);
             bench.base.SensorInitialize();
             EXPECT_EQ(bench.camera.picture, before);

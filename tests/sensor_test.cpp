@@ -112,7 +112,7 @@ TEST_F(Mt9v022Sensor, KeepsEverySettingThroughARestart)
     for (const bool triggered : {false, true}) {
         base->SetTrigger(triggered);
         const auto before = chip.registers;
-        const Picture picture = camera.picture;
+        const PictureGeometry picture = camera.picture;
         const double exposure = base->GetExposure();
         base->SetCameraStandby(true);
         base->SetCameraStandby(false);

@@ -12,7 +12,7 @@ struct Camera : sensor::Owner {
     bool IsCapturing() const override { return false; }
     void SetSensorFlags(uint32_t, bool) override {}
     void ResendConfiguration() override {}
-    void SetPicture(const sensor::Picture &next) override { picture = next; }
+    void SetPicture(const sensor::PictureGeometry &next) override { picture = next; }
     void SetMirror(uint32_t effects) override { mirror = effects; }
     void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
     void SetGlobalShutterFlag(bool) override {}
@@ -23,7 +23,7 @@ struct Camera : sensor::Owner {
     void UnblockCapture() noexcept override { stopped--; }
 
     uint32_t colorMode = 0, mirror = 0;
-    sensor::Picture picture;
+    sensor::PictureGeometry picture;
     double exposure = 0, frameRate = 0, redGain = 0;
     int suspended = 0, stopped = 0;
 };

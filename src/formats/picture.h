@@ -44,7 +44,7 @@ inline Rect Unreduced(const Rect &area, Size by)
                   area.Height() * by.height);
 }
 
-struct Picture {
+struct PictureGeometry {
     Rect area;        // in pixels of the image, as applications count
     Place place = {}; // in the image memory
     Rect sent;        // the area in pixels of the image that the sensor sends to the board
@@ -55,7 +55,7 @@ struct Picture {
     uint32_t mirror = 0; // VX_MIRROR_...
     LineOrder order = {};
     LinePadding padding = {}; // the camera's extra columns come on top
-    bool operator==(const Picture &) const = default;
+    bool operator==(const PictureGeometry &) const = default;
 };
 
 } // namespace formats

@@ -352,7 +352,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
 
 // ---- The picture
 
-void CCaptureEngine::SetPicture(const formats::Picture &next)
+void CCaptureEngine::SetPicture(const formats::PictureGeometry &next)
 {
     const devicedriver::ImageGeometry before = control.Configuration().geometry;
     control.Configure([&](CaptureConfiguration &configuration) {
@@ -374,7 +374,7 @@ void CCaptureEngine::SetPicture(const formats::Picture &next)
         geometry.mirror = next.mirror & VX_MIRROR_LEFT_RIGHT ? next.mirror : 0;
     });
     Picture changed = picture;
-    static_cast<formats::Picture &>(changed) = next;
+    static_cast<formats::PictureGeometry &>(changed) = next;
     ChangeOrUndo([&] { Change(picture, changed); },
                  [&] { control.Configure([&](CaptureConfiguration &last) { last.geometry = before; }); });
 }

@@ -96,7 +96,7 @@ public:
     void ResetCaptureStatus() { frames.ResetErrors(); }
 
     // Only the area's place can change while capture runs.
-    void SetPicture(const formats::Picture &next);
+    void SetPicture(const formats::PictureGeometry &next);
     void SetMirror(uint32_t effects); // VX_MIRROR_... effects that the conversion makes
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
@@ -210,7 +210,7 @@ private:
     };
 
     // Its area is empty until the first set-up, which takes the whole sensor.
-    struct Picture : formats::Picture {
+    struct Picture : formats::PictureGeometry {
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
         std::optional<uint32_t> screen; // colour mode of the display's image, if frames go there

@@ -54,7 +54,7 @@ public:
         capture.flash.SetTimes({flash.delay, flash.duration}, flash.offset);
     }
     void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
-    void SetPicture(const sensor::Picture &picture) override;
+    void SetPicture(const sensor::PictureGeometry &picture) override;
 
     uint32_t ReadLogic(uint32_t area, uint32_t address) override
     {
@@ -105,7 +105,7 @@ private:
     CCaptureEngine &capture;
 };
 
-void SensorOwner::SetPicture(const sensor::Picture &picture)
+void SensorOwner::SetPicture(const sensor::PictureGeometry &picture)
 {
     camera.display.CheckSize({picture.area.Width(), picture.area.Height()});
     capture.SetPicture(picture);

@@ -10,7 +10,7 @@ void Announcer::Announce(Frames frames, bool anew)
 {
     if (anew) reported = {.test = reported.test, .abilities = reported.abilities};
     const bool moved = frames != Frames::KeepRunning || reported.picture != picture || !reported.origin;
-    SendIfChanged(reported.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
+    SendIfChanged(reported.picture, picture, [this](const PictureGeometry &next) { owner.SetPicture(next); });
     if (moved) AnnounceOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);
     SendIfChanged(reported.mirror, chip.MirroredByConversion(),

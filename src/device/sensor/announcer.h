@@ -7,7 +7,8 @@ namespace sensor {
 
 class Announcer {
 public:
-    Announcer(Owner &owner, Sensor &chip, const Picture &picture) : owner(owner), chip(chip), picture(picture)
+    Announcer(Owner &owner, Sensor &chip, const PictureGeometry &picture)
+        : owner(owner), chip(chip), picture(picture)
     {
     }
 
@@ -18,7 +19,7 @@ public:
 private:
     // What they were told last; nothing: they have to be told again.
     struct Reported {
-        std::optional<Picture> picture = {};
+        std::optional<PictureGeometry> picture = {};
         std::optional<Origin> origin = {};
         std::optional<uint32_t> mirror = {}, clockMHz = {};
         std::optional<bool> globalShutter = {};
@@ -35,7 +36,7 @@ private:
     Owner &owner;
     Sensor &chip;
     const Setup &wanted = chip.Current();
-    const Picture &picture;
+    const PictureGeometry &picture;
     Reported reported;
 };
 

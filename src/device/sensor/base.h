@@ -47,7 +47,7 @@ public:
     bool IsOwnI2cAddress(int address) const; // the library itself drives the device there
 
     // Picture. Sizes and positions count pixels of the image.
-    const sensor::Picture &GetPicture() const { return picture; }
+    const sensor::PictureGeometry &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
     // Binning, subsampling and scaler begin with the area as it was set. With part, only its place or only
     // its size is new.
@@ -158,7 +158,7 @@ private:
     const sensor::Setup &wanted = chip->Current();
     const sensor::Reductions boardModes;
     Settings standard;
-    sensor::Picture picture;
+    sensor::PictureGeometry picture;
     sensor::Announcer announcer{owner, *chip, picture};
     bool standby = false, temporary = false, untouched = true;
 };

@@ -14,7 +14,7 @@
 
 namespace sensor {
 
-using formats::FactorsOf, formats::ModeWord, formats::Picture, formats::Size, formats::Unreduced;
+using formats::FactorsOf, formats::ModeWord, formats::PictureGeometry, formats::Size, formats::Unreduced;
 
 constexpr int RoundDown(int value, int step) { return value - value % step; }
 

@@ -11,7 +11,7 @@ public:
     using Board::Board;
 
     // Lays out what holds the images. While frames go on, only place and mirroring can have changed.
-    virtual void SetPicture(const Picture &picture) = 0;
+    virtual void SetPicture(const PictureGeometry &picture) = 0;
     virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, without debouncing
     virtual void SetTriggerTimes(const TriggerTimes &) {}
     virtual void EndTriggerDelay() {}             // the sensor takes no delay at present
