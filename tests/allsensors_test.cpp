@@ -205,13 +205,13 @@ std::vector<Walk::Step> Walk::Steps()
     const Reductions modes = base.GetSupportedReductions();
     const Clocks clocks = chip.PixelClocks();
     const uint32_t clock = clocks.Nearest(static_cast<uint32_t>(Within(clocks.min, clocks.max)));
-    const uint32_t image = BitOf(chip.Kind().testImages);
+    const uint32_t image = BitOf(chip.GetModel().testImages);
     const bool on = Below(3) != 0;
     std::vector<Step> steps = {
         {"area", [this, area = AnyArea()] { base.SetAoi(area); }},
         {"move",
          [this, area = AnyArea()] {
-             Require(!base.Chip().Kind().type.IsCcd()); // as its export does
+             Require(!base.Chip().GetModel().type.IsCcd()); // as its export does
              base.MoveAoi(area.left, area.top);
          }},
         {"binning", [this, mode = ModeOf(modes.binning)] { base.SetBinning(mode); }},
@@ -388,8 +388,8 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
         const AoiLimits limits = walk.base.GetAoiLimits();
         const Size step = limits.positionStep,
                    min{std::max(limits.min.width, 256), std::max(limits.min.height, 64)};
-        if (walk.base.Chip().Kind().type.IsCcd() || limits.min.height == limits.max.height) return;
-        if (walk.base.Chip().Kind().onlyFormats) return;
+        if (walk.base.Chip().GetModel().type.IsCcd() || limits.min.height == limits.max.height) return;
+        if (walk.base.Chip().GetModel().onlyFormats) return;
         walk.base.SetAoi(RectOf(8 * step.width, 8 * step.height, min.width, min.height));
         const auto isWhole = [](const Readout::Windows &windows) {
             return windows.kept.first + windows.kept.size <= windows.strips[0].size;
@@ -474,7 +474,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         const Sight before = walk.Look();
         Settings next = before.settings;
         next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().min.height);
-        if (walk.base.Chip().Kind().onlyFormats) next.area = RectOf(0, 0, 640, 480);
+        if (walk.base.Chip().GetModel().onlyFormats) next.area = RectOf(0, 0, 640, 480);
         next.automatics.running = 0;
         next.frameRate = next.frameRate / 1.9, next.exposure = next.exposure * 1.5;
         for (const auto &spoil : faults) {
@@ -488,7 +488,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         EXPECT_EQ(walk.camera.picture.area, next.area);
         const Sensor &chip = walk.base.Chip(); // the frames of so few lines may not last long enough
         EXPECT_NEAR(walk.camera.frameRate * std::min(1 / next.frameRate, chip.FrameTimes().max), 1,
-                    chip.Kind().onlyFormats ? 0.02 : 0.01); // some modules count in half frames a second
+                    chip.GetModel().onlyFormats ? 0.02 : 0.01); // some modules count in half frames a second
         EXPECT_NEAR(walk.camera.exposure, std::min(next.exposure, chip.Exposures().max), next.exposure / 100);
     };
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);

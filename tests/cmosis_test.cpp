@@ -97,7 +97,7 @@ TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
 
 TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
 {
-    EXPECT_FALSE(Bench(104, 0x60).base.Chip().Kind().blackLevelKinds.switches);
+    EXPECT_FALSE(Bench(104, 0x60).base.Chip().GetModel().blackLevelKinds.switches);
     Bench bench(104, 0x60, true, {'B', 'L', 'D', 9, 0, 130, 1, 0, 0, 90, 0, 80, 0});
     const auto word = [&](bool automatic) {
         bench.base.SetBlackLevel(automatic, 100);

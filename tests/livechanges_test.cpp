@@ -11,7 +11,7 @@ namespace {
 int SetArea(uint32_t handle, int x, int y, int moreLines)
 {
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-    if (camera->Sensor().Chip().Kind().onlyFormats)
+    if (camera->Sensor().Chip().GetModel().onlyFormats)
         return vx_SetImageAOI(handle, 0, 0, moreLines ? 800 : 640, 480);
     const auto min = camera->Sensor().GetAoiLimits().min;
     return vx_SetImageAOI(handle, x, y, std::max(min.width, 256), std::max(min.height, 8) + moreLines);
@@ -57,7 +57,7 @@ protected:
         EXPECT_EQ(SetArea(handle, 0, 0, 0), 0);
         const CSensorBase &sensor = CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor();
         const sensor::AoiLimits limits = sensor.GetAoiLimits();
-        return sensor.Chip().Kind().onlyFormats        ? anySize
+        return sensor.Chip().GetModel().onlyFormats    ? anySize
                : limits.min.height < limits.max.height ? anyPlace
                                                        : nothing;
     }

@@ -50,7 +50,7 @@ struct Bench : SensorBench<Watcher, Listener> {
 
     Words Read(Words addresses)
     {
-        const std::string_view name = base.Chip().Kind().type.name;
+        const std::string_view name = base.Chip().GetModel().type.name;
         const bool bytes = name.starts_with("MT9J001");
         const uint8_t bus = name.starts_with("MT9P001") ? 0x48 : name == "MT9V403" ? 0x5C : 0x5D;
         const Wiring wiring{Wiring::Transport::I2c, bytes ? I2cBus(0x10, 2, 1) : I2cBus(bus, 1, 2)};

@@ -175,7 +175,7 @@ protected:
         handle = ++opened;
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-        const Size size = camera->Sensor().Chip().Kind().firstArea;
+        const Size size = camera->Sensor().Chip().GetModel().firstArea;
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         image = camera->images.Allocate(size.width, size.height, 8);
         camera->images.AddToSequence(image.id);

@@ -102,7 +102,7 @@ TEST(T3, TellsItsColoursWithoutADriver)
 {
     CDriver none(nullptr);
     Camera camera(none, {.type = 0x81});
-    EXPECT_EQ(MakeSensor(389, camera)->Kind().colors->records[2].matrix[8], 1.65);
+    EXPECT_EQ(MakeSensor(389, camera)->GetModel().colors->records[2].matrix[8], 1.65);
 }
 
 TEST(T3, DoesWhatItTells)

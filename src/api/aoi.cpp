@@ -90,7 +90,7 @@ template <bool PlaceAtAoi::*axis> uint32_t IsAbsolute(CDevice &camera)
     return PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
-bool ReportsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().oddities.reportsSteps; }
+bool ReportsSteps(CDevice &camera) { return camera.Sensor().Chip().GetModel().oddities.reportsSteps; }
 VxSize GetSizeStep(CDevice &camera)
 {
     return RecordOf(ReportsSteps(camera) ? Limits(camera).sizeStep : Size());
@@ -109,7 +109,7 @@ VxPoint GetMaxPosition(CDevice &camera)
 VxSize GetMaxSize(CDevice &camera)
 {
     const AoiLimits limits = Limits(camera);
-    if (camera.Sensor().Chip().Kind().reportsWholeSize) return RecordOf(limits.max);
+    if (camera.Sensor().Chip().GetModel().reportsWholeSize) return RecordOf(limits.max);
     const Rect &area = Area(camera);
     return {sensor::RoundDown(limits.max.width + limits.first.width - area.left, limits.sizeStep.width),
             sensor::RoundDown(limits.max.height + limits.first.height - area.top, limits.sizeStep.height)};

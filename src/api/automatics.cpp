@@ -484,9 +484,10 @@ int vx_AutoOffsetAdjustment(uint32_t handle)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CSensorBase &sensor = camera.Sensor();
-        Require(sensor.Chip().Kind().adjustsOffset);
+        Require(sensor.Chip().GetModel().adjustsOffset);
         camera.capture.StopCapture();
-        sensor.SetBlackLevel(sensor.Chip().Kind().blackLevelKinds.switches || sensor.IsAutomaticBlackLevel(),
+        sensor.SetBlackLevel(sensor.Chip().GetModel().blackLevelKinds.switches ||
+                                 sensor.IsAutomaticBlackLevel(),
                              sensor.GetBlackLevel());
     });
 }

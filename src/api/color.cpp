@@ -156,7 +156,7 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
         if (u == VX_SATURATION_QUERY_U) return percent(correction.GetSaturationU());
         if (v == VX_SATURATION_QUERY_V) return percent(correction.GetSaturationV());
         Require(std::min(u, v) >= 0 && std::max(u, v) <= 200);
-        Require(camera.Sensor().Chip().Kind().softwareTones, error::notSupportedByCamera);
+        Require(camera.Sensor().Chip().GetModel().softwareTones, error::notSupportedByCamera);
         camera.colors.SetSaturation(u / 100.0, v / 100.0);
         return {};
     });

@@ -57,7 +57,7 @@ constexpr Command lutCommands[] = {
         }),
 };
 
-bool HasGamma(CDevice &camera) { return camera.Sensor().Chip().Kind().softwareGamma; }
+bool HasGamma(CDevice &camera) { return camera.Sensor().Chip().GetModel().softwareGamma; }
 
 int32_t GetGamma(CDevice &camera)
 {

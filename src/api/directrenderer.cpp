@@ -84,7 +84,7 @@ void CheckDevice(CDevice &camera, uint32_t mode, uint32_t window)
 {
     Require(mode == VX_DISPLAY_BLENDED || mode == VX_DISPLAY_OPENGL, error::notSupported);
     const GlView::Kind &kind = GlView::KindOf(mode);
-    const auto sensor = camera.Sensor().Chip().Kind().size;
+    const auto sensor = camera.Sensor().Chip().GetModel().size;
     // A window takes only one GlView: one that is open already has to answer.
     const GlView *open = camera.display.viewer ? &camera.display.viewer->glView : camera.display.GetGlView();
     const int largest = open ? open->LargestTexture() : GlView(kind, window, {1, 1}, [] {}).LargestTexture();

@@ -68,7 +68,7 @@ void Set(CDevice &camera, double &milliseconds)
     SetExposure(camera, milliseconds, &milliseconds);
 }
 
-double GetDefault(CDevice &camera) { return camera.Sensor().Chip().Kind().exposure; }
+double GetDefault(CDevice &camera) { return camera.Sensor().Chip().GetModel().exposure; }
 double Get(CDevice &camera) { return camera.Sensor().GetExposure(); }
 
 void SetLongMode(CDevice &camera, uint32_t on) { Awake(camera).Set(Prop::LongExposure, on); }
@@ -170,8 +170,9 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
         if (value >= first && value <= last && value == std::floor(value)) {
             CheckPointer(exposure, error::unspecified);
             const Range range = Exposures(camera);
-            const double answers[] = {camera.Sensor().GetExposure(), camera.Sensor().Chip().Kind().exposure,
-                                      range.min, range.max, range.step};
+            const double answers[] = {camera.Sensor().GetExposure(),
+                                      camera.Sensor().Chip().GetModel().exposure, range.min, range.max,
+                                      range.step};
             const auto query = static_cast<size_t>(value - first);
             *exposure = query < std::size(answers) ? answers[query] : FineExposures(camera).step;
             return;

@@ -10,7 +10,7 @@ using namespace api;
 void CheckSensor(CDevice &camera)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
-    Require(std::ranges::count(chip.Kind().withoutClockSearch, chip.Id()) == 0, error::notSupported);
+    Require(std::ranges::count(chip.GetModel().withoutClockSearch, chip.Id()) == 0, error::notSupported);
 }
 
 void CheckSearch(CDevice &camera, uint32_t measuringTime)

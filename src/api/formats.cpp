@@ -13,7 +13,7 @@ using sensor::ImageFormat;
 
 VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 {
-    const sensor::Model &model = camera.Sensor().Chip().Kind();
+    const sensor::Model &model = camera.Sensor().Chip().GetModel();
     const sensor::FormatInfo info = sensor::FindFormat(format.id, model.size, model.wholeFormat);
     VxImageFormat record{};
     record.id = format.id;
@@ -39,14 +39,14 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
     record = Describe(camera, *format);
-    if (camera.Sensor().Chip().Kind().oddities.ownFormatList) record.capture_modes |= extraMode;
+    if (camera.Sensor().Chip().GetModel().oddities.ownFormatList) record.capture_modes |= extraMode;
 }
 
 uint32_t CountFormats(CDevice &camera)
 {
     return static_cast<uint32_t>(camera.Sensor().GetImageFormats().size());
 }
-uint32_t TakesAnyArea(CDevice &camera) { return !camera.Sensor().Chip().Kind().onlyFormats; }
+uint32_t TakesAnyArea(CDevice &camera) { return !camera.Sensor().Chip().GetModel().onlyFormats; }
 
 // The largest formats first; records without a format are cleared.
 void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
@@ -58,7 +58,7 @@ void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
         records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
-    if (camera.Sensor().Chip().Kind().oddities.ownFormatList) std::ranges::reverse(records);
+    if (camera.Sensor().Chip().GetModel().oddities.ownFormatList) std::ranges::reverse(records);
     records.resize(list.count);
     std::ranges::copy(records, list.formats);
 }

@@ -180,7 +180,7 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         }
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
         // A sensor with a single mode keeps it, and VX_QUERY tells it; others may refuse one at present.
-        const bool keeps = mode == VX_KEEP || !sensor.Chip().Kind().blackLevelKinds.switches;
+        const bool keeps = mode == VX_KEEP || !sensor.Chip().GetModel().blackLevelKinds.switches;
         SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
                       static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
         return {};

@@ -29,7 +29,7 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const bool corrects = mode & VX_HOTPIXEL_BY_SENSOR;
-    Require(!corrects || chip.Has(bySensor) || chip.Kind().hotPixels.byThresholds);
+    Require(!corrects || chip.Has(bySensor) || chip.GetModel().hotPixels.byThresholds);
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
     if (threshold != UINT32_MAX) next.threshold = threshold;
@@ -94,7 +94,7 @@ List ListAt(const void *record)
 // At most one pixel in 200 may be listed.
 List LimitedListAt(CDevice &camera, const void *record)
 {
-    const sensor::Size size = camera.Sensor().Chip().Kind().size;
+    const sensor::Size size = camera.Sensor().Chip().GetModel().size;
     Require(CountAt(record) <= size.width * size.height / 200);
     return ListAt(record);
 }
@@ -162,7 +162,7 @@ void StoreFactoryList(CDevice &camera, const List &list)
 {
     const sensor::FactoryRules rules = RulesOfFactoryList(camera);
     const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list, rules); };
-    if (!camera.Sensor().Chip().Kind().hotPixels.listIsLocked) return write();
+    if (!camera.Sensor().Chip().GetModel().hotPixels.listIsLocked) return write();
     camera.driver.SendEnableCommand(true);
     ChangeOrUndo(write, [&] { camera.Sensor().SensorInitialize(); });
     camera.Sensor().SensorInitialize();

@@ -123,7 +123,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         if (mode == VX_QUERY) return Value(ReportedTriggerMode(camera.capture.GetChosenTrigger().mode));
         if (mode == VX_TRIGGER_QUERY_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
-                                          camera.Sensor().Chip().Kind().logic.triggerModes));
+                                          camera.Sensor().Chip().GetModel().logic.triggerModes));
         const bool off = (mode & VX_TRIGGER_KIND_MASK) == VX_TRIGGER_OFF;
         Require(!off || !(mode & ~VX_TRIGGER_LIVE)); // other bits beside a kind of trigger mean nothing
         Require(!off || !camera.sequencer.IsInUse(), error::notSupported);

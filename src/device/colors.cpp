@@ -96,7 +96,7 @@ void Colors::OnModeChanged()
 void Colors::SetUpCorrection()
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
-    const auto *colors = chip.IsColor() ? chip.Kind().colors : nullptr;
+    const auto *colors = chip.IsColor() ? chip.GetModel().colors : nullptr;
     std::array presets{renderer::identity, renderer::identity, renderer::identity};
     for (size_t i = 0; colors && i < presets.size(); i++)
         presets[i] = std::to_array(colors->records[i].matrix);
@@ -113,7 +113,7 @@ void Colors::SetCorrection(uint32_t mode, const double *parameter)
 
 void Colors::SetSaturation(double u, double v)
 {
-    if (!camera.Sensor().Chip().Kind().softwareTones) return;
+    if (!camera.Sensor().Chip().GetModel().softwareTones) return;
     camera.Change([&] {
         correction.SetSaturation(u, v);
         UpdateCorrection();
@@ -145,7 +145,7 @@ CurveFacts Colors::GetCurveFacts() const
     const sensor::BoardFacts &board = camera.GetBoardFacts();
     CurveFacts facts{board.type, board.abilities, sensor.Chip().Colors(), camera.capture.GetColorMode(),
                      camera.capture.GetConverter()};
-    if (sensor.Chip().Kind().ownCurve && !board.IsUsb3() && !board.Kind().threeCurves)
+    if (sensor.Chip().GetModel().ownCurve && !board.IsUsb3() && !board.Kind().threeCurves)
         facts.sensorTable = std::bind_front(&CSensorBase::WriteCurve, &sensor);
     return facts;
 }

@@ -87,7 +87,7 @@ void CDevice::LoadUserSet()
 
 void CDevice::SetUpLines()
 {
-    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Kind()));
+    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().GetModel()));
     const auto &signals = owner->Facts().signals;
     if (!signals) return;
     capture.flash.Apply({.mode = signals->flashFunction, .times = {}});

@@ -110,7 +110,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
                             uint64_t pixelTypes)
 {
-    const sensor::Model &model = sensor.Kind();
+    const sensor::Model &model = sensor.GetModel();
     const auto &signals = board.signals;
     const bool wholeLogic = !board.Kind().smallLogic, lacksMemory = LacksMemory(board);
     return {
@@ -164,7 +164,7 @@ bool HasGain(const sensor::Sensor &sensor, size_t channel)
 VxSensorInfo SensorInfoOf(const CSensorBase &layer)
 {
     const sensor::Sensor &sensor = layer.Chip();
-    const sensor::Model &model = sensor.Kind();
+    const sensor::Model &model = sensor.GetModel();
     const bool color = sensor.IsColor();
     constexpr uint8_t noColor = 255;
     VxSensorInfo info{};

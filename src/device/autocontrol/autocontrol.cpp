@@ -28,7 +28,7 @@ CSensorBase &AutoControl::Sensor() const
 uint32_t AutoControl::Supported() const
 {
     const sensor::Sensor &chip = Sensor().Chip();
-    uint32_t supported = chip.Kind().automatics;
+    uint32_t supported = chip.GetModel().automatics;
     if (!chip.HasMasterGain()) supported &= ~uint32_t{VX_AUTO_SUPPORTS_GAIN};
     if (!chip.HasColorGains()) supported &= ~uint32_t{VX_AUTO_SUPPORTS_WHITE_BALANCE};
     return supported;

@@ -38,7 +38,8 @@ void CheckSensor(CDevice &camera, const std::string &name)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const std::string own = camera.Sensor().Name();
-    Require(name.empty() || name == "#" || name == own || name + chip.Kind().type.EndingOf(chip.Id()) == own,
+    Require(name.empty() || name == "#" || name == own ||
+                name + chip.GetModel().type.EndingOf(chip.Id()) == own,
             error::invalidCameraType);
 }
 

@@ -22,13 +22,13 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     // A watched camera has the area that its host chooses.
     const bool ownArea = facts.Interface() != devicedriver::interface::multicast;
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
-    const sensor::BlackLevelKinds &black = chip.Kind().blackLevelKinds;
+    const sensor::BlackLevelKinds &black = chip.GetModel().blackLevelKinds;
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
     const bool partial = chip.RulesOfPartialReadout().has_value();
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     const bool scales = chip.RulesOfScaler().has_value();
-    const bool tones = chip.Kind().softwareTones;
+    const bool tones = chip.GetModel().softwareTones;
     const bool lens = camera.lens != nullptr;
     const bool noiseMode = chip.Features() & VX_FEATURE_SUPPORTS_NOISE_REDUCTION;
     const bool module = camera.Sensor().GetModule();
@@ -83,7 +83,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {general, "Blacklevel Offset", &s.blackLevel,             0, 255,    84, 2, black.offset != black.never},
         {general, "Brightness",        &set.brightness,           0, 0xFFFE, 86, 2},
         {general, "Contrast",          &set.contrast,             0, 0xFFFE, 88, 2},
-        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, chip.Kind().softwareGamma},
+        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, chip.GetModel().softwareGamma},
         {general, "Gamma place",       &set.curve.place,          0, 0xFFFE, 427, 2},
         {general, "Gamma in raw modes", &set.curve.rawToo,        0, 1,      429, 1},
         prop(general, "Hardware gamma", Prop::HardwareGamma, 1,   98, 1),
@@ -515,7 +515,7 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     if (set.hotPixels.mode & byUserList && !camera.hotPixels.UserList())
         set.hotPixels.mode = (set.hotPixels.mode & ~byUserList) | VX_HOTPIXEL_BY_CAMERA_LIST;
     const sensor::Sensor &chip = camera.Sensor().Chip();
-    if (!chip.Kind().hotPixels.byThresholds && !chip.Has(Prop::HotPixelCorrection))
+    if (!chip.GetModel().hotPixels.byThresholds && !chip.Has(Prop::HotPixelCorrection))
         set.hotPixels.mode &= ~uint32_t{VX_HOTPIXEL_BY_SENSOR};
 
     renderer::ColorModeList modes = camera.colors.Modes();

@@ -49,7 +49,7 @@ size_t Announcer::BoardRepairs() const
     const BoardFacts &facts = owner.Facts();
     if (!facts.Has(Chunk::ability) || facts.Kind().newerNetwork) return 0;
     const bool raw = !owner.ConvertsInCamera();
-    if (raw && (facts.fullRateLink || !chip.Kind().hotPixels.boardRepairsRaw)) return 0;
+    if (raw && (facts.fullRateLink || !chip.GetModel().hotPixels.boardRepairsRaw)) return 0;
     return facts.fullRateLink ? Chunk::maxWithTrailer : Chunk::maxPixels;
 }
 
@@ -123,11 +123,11 @@ void Announcer::AnnounceToBoard(bool anew)
     tellArea(Measuring::WhiteBalance, ability::balanceArea);
 
     const TestImage test =
-        wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();
+        wanted.test.image & ~chip.GetModel().testImages ? wanted.test : chip.TestImageByBoard();
     if (anew && owner.TestImages())
         reported.test.reset(); // the last application may have left a test image on
     SendIfChanged(reported.test, test, [this](const TestImage &next) {
-        const bool ofSensor = next.image & chip.Kind().testImages;
+        const bool ofSensor = next.image & chip.GetModel().testImages;
         owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);
     });
 

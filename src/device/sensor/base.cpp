@@ -16,7 +16,7 @@ CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
 std::string CSensorBase::Name() const
 {
     const BoardFacts &facts = owner.Facts();
-    return CameraName(chip->Kind().type, chip->Id(), facts.type, facts.subType);
+    return CameraName(chip->GetModel().type, chip->Id(), facts.type, facts.subType);
 }
 
 bool CSensorBase::IsOwnI2cAddress(int address) const
@@ -26,7 +26,7 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
     return std::ranges::count(ofSensors, address) || std::ranges::count(ofBoards, address) ||
            (address == ofUsb3Boards && facts.IsUsb3()) ||
-           (address && (address == memory || std::ranges::count(chip->Kind().i2cAddresses, address)));
+           (address && (address == memory || std::ranges::count(chip->GetModel().i2cAddresses, address)));
 }
 
 // ---- Life
@@ -169,7 +169,7 @@ void CSensorBase::SetHardwareGain(const Gains &gains)
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 {
     chip->Edit([&](Setup &next) { next.automaticBlackLevel = automatic, next.blackLevel = offset; },
-               chip->Kind().blackLevelKinds.endsLive ? Frames::End : Frames::KeepRunning);
+               chip->GetModel().blackLevelKinds.endsLive ? Frames::End : Frames::KeepRunning);
 }
 
 uint32_t CSensorBase::GetSupportedTestImages() const { return chip->TestImages() | owner.TestImages(); }
@@ -181,7 +181,7 @@ static std::pair<uint32_t, uint32_t> TestImageRangeOfBoard(uint32_t image)
 
 std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
 {
-    const Model &row = chip->Kind();
+    const Model &row = chip->GetModel();
     if (image & row.testImages) {
         const auto range = chip->TestImageRange(image);
         Require(range.second || row.withoutTestValue == error::none, row.withoutTestValue);
@@ -196,7 +196,7 @@ std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image
 void CSensorBase::CheckTestImage(const TestImage &test) const
 {
     if (test.image == 0) return;
-    const bool bySensor = test.image & chip->Kind().testImages;
+    const bool bySensor = test.image & chip->GetModel().testImages;
     Require(std::has_single_bit(test.image) && (bySensor || (test.image & owner.TestImages())),
             error::notSupportedByCamera);
     const auto [min, max] = bySensor ? chip->TestImageRange(test.image) : TestImageRangeOfBoard(test.image);
@@ -206,7 +206,7 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
     constexpr uint32_t picturesWithGains = VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3;
-    const bool plain = chip->Kind().oddities.plainTestImages && (image & ~picturesWithGains);
+    const bool plain = chip->GetModel().oddities.plainTestImages && (image & ~picturesWithGains);
     CheckTestImage({image, value});
     if (wanted.test == TestImage{image, value}) return;
     const auto change = [&](Setup &next) {

@@ -35,7 +35,7 @@ public:
     void SetCameraStandby(bool on);
     // The sensor is as it was when the camera was opened: neither started nor switched off since.
     bool IsUntouched() const { return untouched; }
-    bool HasStandby() const { return chip->Kind().supplies.hasStandby; }
+    bool HasStandby() const { return chip->GetModel().supplies.hasStandby; }
     bool IsStandby() const { return standby; }
 
     // For questions that need no rule of this class.

@@ -112,9 +112,9 @@ constexpr uint32_t rolling = VX_SHUTTER_ROLLING, global = VX_SHUTTER_GLOBAL,
 uint32_t GetShutter(Parts &parts)
 {
     if (parts.chip.Has(Prop::ShutterMode)) return static_cast<uint32_t>(parts.sensor.Get(Prop::ShutterMode));
-    return parts.chip.Is(Prop::GlobalShutter) ? switchedToGlobal
-           : parts.chip.Kind().globalShutter  ? global
-                                              : rolling;
+    return parts.chip.Is(Prop::GlobalShutter)    ? switchedToGlobal
+           : parts.chip.GetModel().globalShutter ? global
+                                                 : rolling;
 }
 
 void SetShutter(Parts &parts, uint32_t kind)
@@ -177,7 +177,7 @@ uint32_t GetStandardClocks(Parts &parts)
     return 0;
 }
 
-uint32_t GetSupportedOption(Parts &parts) { return parts.chip.Kind().oddities.captureOption; }
+uint32_t GetSupportedOption(Parts &parts) { return parts.chip.GetModel().oddities.captureOption; }
 uint32_t GetOption(Parts &parts) { return parts.chip.Is(Prop::CaptureOption) * GetSupportedOption(parts); }
 void SetOption(Parts &parts, uint32_t option)
 {

@@ -81,7 +81,7 @@ struct Description {
         CDriver blank(std::make_unique<BlankDriver>());
         BareBoard board(blank, boardType);
         const auto real = MakeSensor(realId, board);
-        const Model &row = real->Kind();
+        const Model &row = real->GetModel();
         model.firstColor = row.firstColor;
         model.oddities.bottomUp = row.oddities.bottomUp;
         model.hotPixels = {row.hotPixels.mono, row.hotPixels.color, row.hotPixels.monoOnSmallLogic};

@@ -37,7 +37,7 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 {
     if (const PartialReadout &partial = settings.partial) {
-        const bool halves = partial.second != 0, reversed = chip.Kind().oddities.bottomUp;
+        const bool halves = partial.second != 0, reversed = chip.GetModel().oddities.bottomUp;
         return {.group = halves || reversed ? partial.lines : 0, .halves = halves, .reversed = reversed};
     }
     if (!chip.Has(Prop::DualRatio) || settings[Prop::DualRatio] == 100) return {};
@@ -95,7 +95,7 @@ void PutAreas(Setup &settings, AoiList list, Size image)
 
 Reductions CSensorBase::ReadBoardModes() const
 {
-    const auto &may = chip->Kind().byBoard;
+    const auto &may = chip->GetModel().byBoard;
     return {.binning = owner.ReadReductions(ability::lineBinning, ability::columnBinning) & may.binning,
             .subsampling =
                 owner.ReadReductions(ability::lineSubsampling, ability::columnSubsampling) & may.subsampling};
@@ -178,7 +178,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
         if (part && !LiesInside(*part, picture.area)) part.reset();
 
     // The largest value of a test image may follow from the area.
-    if (TestImage &test = settings.test; test.image & chip->Kind().testImages)
+    if (TestImage &test = settings.test; test.image & chip->GetModel().testImages)
         if (const uint32_t max = chip->TestImageRange(test.image).second)
             test.value = std::min(test.value, max);
 }
@@ -224,8 +224,9 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
     Require(!wanted.areas.active, error::notSupported);
     const Scaling &scaler = wanted.scaler;
-    const View view = chip->Kind().onlyFormats ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
-                                               : Rescaled(binning, subsampling, scaler);
+    const View view = chip->GetModel().onlyFormats
+                          ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
+                          : Rescaled(binning, subsampling, scaler);
     ChangePicture(binning, subsampling, scaler, view);
 }
 
@@ -433,7 +434,7 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const auto formats = GetImageFormats();
     const auto format = std::ranges::find(formats, id, &ImageFormat::id);
     Require(format != formats.end());
-    const Size size = FindFormat(id, chip->Kind().size).size;
+    const Size size = FindFormat(id, chip->GetModel().size).size;
     const Scaling scaler = format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling();
     const auto scale = ScaleOf({format->binning}, {format->subsampling}, scaler);
     ChangePicture({format->binning}, {format->subsampling}, scaler,

@@ -114,7 +114,7 @@ public:
     virtual ~Sensor() = default;
     Sensor(const Sensor &) = delete;
 
-    const Model &Kind() const { return model; }
+    const Model &GetModel() const { return model; }
     uint16_t Id() const { return id; }
     formats::ColorKind Colors() const { return model.type.ColorOf(id); }
     bool IsColor() const { return Colors() != formats::ColorKind::Mono; }

@@ -78,7 +78,7 @@ E2vGroup Group560(const E2vSensor &chip)
     const bool fast = chip.Is(Prop::ExtendedClocks), infrared = chip.IsInfrared();
     const Mode &mode = ModeOf(chip);
     const auto &form = mode.forms[fast + chip.IsFastest()];
-    const uint32_t testBit = chip.Current().test.image & chip.Kind().testImages ? 0 : 0x40;
+    const uint32_t testBit = chip.Current().test.image & chip.GetModel().testImages ? 0 : 0x40;
 
     E2vGroup group = chip.AfterReset();
     group.Set({{0x39, (infrared ? 0x141A : 0x1F1A) | testBit},

@@ -92,7 +92,7 @@ constexpr int maxGain = 100, lastFineGain = 52;
 // Cameras in which the sensor has an oscillator of its own begin one step higher.
 int GainCode(const Sensor &chip, int gain)
 {
-    gain += chip.Kind().start.HasFixedClock(chip.Id());
+    gain += chip.GetModel().start.HasFixedClock(chip.Id());
     return gain <= lastFineGain ? gain + 11 : std::min((gain - lastFineGain - 1) / 6 + 96, 103);
 }
 
