@@ -132,7 +132,7 @@ private:
     bool TakesStills() { return wanted.triggered && GetModule(); }
 
     sensor::Reductions ReadBoardModes() const;
-    void Divide(sensor::Setup &settings, sensor::Share &share) override;
+    void Divide(sensor::Setup &settings, sensor::ChipGeometry &onChip) override;
     void Announce(sensor::Frames frames, bool anew) override;
     sensor::Size BoardFactors() const; // by which the board reduces the image
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const sensor::Scaling &scaler,

@@ -136,7 +136,7 @@ private:
     void ReadBack() override
     {
         Adopt(Format::Of(Ask(board).leader));
-        state.area = share.area = RectOf(0, 0, model.size.width, model.size.height);
+        state.area = onChip.area = RectOf(0, 0, model.size.width, model.size.height);
         state.measuring = {};
     }
 

@@ -151,13 +151,13 @@ Rect CSensorBase::Fit(const Rect &area) const
                   std::clamp(area.top, y, y + limits.max.height - height), width, height);
 }
 
-void CSensorBase::Divide(Setup &settings, Share &share)
+void CSensorBase::Divide(Setup &settings, ChipGeometry &onChip)
 {
     const Reductions modes = chip->SupportedReductions();
     const Shares binning = ShareOut(settings.binning, modes.binning, boardModes.binning);
     const Shares subsampling = ShareOut(settings.subsampling, modes.subsampling, boardModes.subsampling);
-    share.binning = picture.sensorBinning = binning.sensor;
-    share.subsampling = picture.sensorSubsampling = subsampling.sensor;
+    onChip.binning = picture.sensorBinning = binning.sensor;
+    onChip.subsampling = picture.sensorSubsampling = subsampling.sensor;
     picture.binning = settings.binning;
     picture.boardBinning = binning.board;
     picture.boardSubsampling = subsampling.board;
@@ -169,7 +169,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     const bool chosen = settings.requested.view.image == settings.area;
     const Rect area = Fit(settings.area);
     const Rect sent = chip->Align(Unreduced(area, {x, y}));
-    picture.sent = share.area = sent;
+    picture.sent = onChip.area = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
     MoveTo(settings, picture.area);

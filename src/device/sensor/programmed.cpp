@@ -22,7 +22,7 @@ void ProgrammedSensor::Attach(Layer &to)
 {
     layer = &to;
     Setup &state = Editable();
-    state.area = share.area = RectOf(0, 0, model.firstArea.width, model.firstArea.height);
+    state.area = onChip.area = RectOf(0, 0, model.firstArea.width, model.firstArea.height);
     state.frameRate = DefaultFrameRate();
     state.gains = StandardGains();
     state.automaticBlackLevel = model.automaticBlackLevel;
@@ -146,7 +146,7 @@ void ProgrammedSensor::Resolve(Frames frames)
     const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::KeepRunning) {
-        layer->Divide(state, share);
+        layer->Divide(state, onChip);
         DeriveClock();
     }
     if (fresh) ChooseFrameRate(state.frameRate);

@@ -25,8 +25,8 @@ template <class Value> void SendIfChanged(std::optional<Value> &sent, const Valu
 class Layer {
 public:
     virtual ~Layer() = default;
-    // Fits the picture into its limits, and finds the chip's share in it. Touches no hardware.
-    virtual void Divide(Setup &settings, Share &share) = 0;
+    // Fits the picture into its limits, and finds the chip's part in it. Touches no hardware.
+    virtual void Divide(Setup &settings, ChipGeometry &onChip) = 0;
     // Tells the rest of the camera what has changed; anew: everything, as the chip was started again. With
     // Frames::KeepRunning the picture is the same as before.
     virtual void Announce(Frames frames, bool anew) = 0;
@@ -138,7 +138,7 @@ protected:
     // Whether a trigger starts the chip's own frames, and how many of these make one image. In a partial
     // readout both differ from what applications see.
     bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
-    int Readouts() const { return state.partial.Readouts(share.area.Height()); }
+    int Readouts() const { return state.partial.Readouts(onChip.area.Height()); }
 
 private:
     Setup &Editable() final { return state; }

@@ -27,7 +27,7 @@ uint32_t Clocks::Nearest(uint32_t mhz) const
 
 AoiLimits Sensor::Limits() const
 {
-    const auto [x, y] = share.Factors();
+    const auto [x, y] = onChip.Factors();
     AoiLimits limits = model.areas;
     const auto scaled = [this](int size) { return static_cast<int>(size / Current().scaler.factor); };
     limits.max = {RoundDown(scaled(model.size.width) / x, limits.sizeStep.width),

@@ -84,7 +84,7 @@ inline std::optional<PropRange> RangeIf(bool has, const PropRange &range = {})
 }
 
 // The chip's part in making the picture; the camera's board does the rest.
-struct Share {
+struct ChipGeometry {
     ModeWord binning, subsampling;
     Rect area; // in pixels of the image that the sensor sends, binned and subsampled
 
@@ -154,7 +154,7 @@ public:
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
     virtual PixelShifts HotPixelShifts() const; // from the row, unless they follow from the settings
     // Of the sensor, where the window really begins. Some chips can't begin everywhere when they reduce.
-    virtual int FirstColumn() const { return share.SensorArea().left; }
+    virtual int FirstColumn() const { return onChip.SensorArea().left; }
     virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
 
     // The part of the picture in which automatics measure, as it lies in the frames, counted from their
@@ -250,7 +250,7 @@ protected:
     const Model &model;
     const uint16_t id;
     Board &board;
-    Share share;
+    ChipGeometry onChip;
 };
 
 } // namespace sensor

@@ -150,7 +150,7 @@ void AptinaSensor::StopStream()
 void AptinaSensor::StartStream()
 {
     chip->Write(at::shutter, 1);
-    chip->Write(at::frameLength, static_cast<uint32_t>(share.area.Height() + limits->minBlank));
+    chip->Write(at::frameLength, static_cast<uint32_t>(onChip.area.Height() + limits->minBlank));
     chip->SetBits(at::control, streams, true);
     oslib::Sleep(50);
     if (!mipi) link.PowerUp();

@@ -37,22 +37,22 @@ std::vector<ImageFormat> AptinaSensor::Formats() const
 // Columns that the sensor reads right of the area, as the MIPI link wants whole groups of samples.
 int AptinaSensor::SpareColumns() const
 {
-    const int factor = share.Factors().width;
-    return !mipi ? 0 : factor > 1 ? 2 * factor + 2 : group - share.area.Width() % group;
+    const int factor = onChip.Factors().width;
+    return !mipi ? 0 : factor > 1 ? 2 * factor + 2 : group - onChip.area.Width() % group;
 }
 
 // A line that isn't mirrored begins with one sample too many. Boards with the LVDS link drop that themselves.
 formats::LinePadding AptinaSensor::Padding() const
 {
     if (!mipi) return {};
-    int sent = share.area.Width() + SpareColumns();
-    if (share.Factors().width > 1) {
+    int sent = onChip.area.Width() + SpareColumns();
+    if (onChip.Factors().width > 1) {
         const Clock &clock = state.clock;
-        sent = share.area.Width() + reducedSpare;
+        sent = onChip.area.Width() + reducedSpare;
         if (MipiLink(clock.mhz, clock.Link(), clock.bits).IsWide()) sent = RoundDown(sent + group - 1, group);
     }
     const uint32_t before = !OwnMirror();
-    return {before, static_cast<uint32_t>(sent - share.area.Width()) - before};
+    return {before, static_cast<uint32_t>(sent - onChip.area.Width()) - before};
 }
 
 // A mirrored line begins with the spare columns.
@@ -64,25 +64,25 @@ PixelShifts AptinaSensor::HotPixelShifts() const
 void AptinaSensor::AppendPicture(RegisterBatch &batch) const
 {
     constexpr int mirroredBorder = 6; // pixels
-    const auto [x, y] = share.Factors();
-    const bool mirrored = OwnMirror(), bins = share.binning.bits;
+    const auto [x, y] = onChip.Factors();
+    const bool mirrored = OwnMirror(), bins = onChip.binning.bits;
     const int trailing = mipi ? 0 : 16; // columns at the end of the readout, which the board cuts off
-    const int first = share.area.left * x + (mirrored ? mirroredBorder : border);
+    const int first = onChip.area.left * x + (mirrored ? mirroredBorder : border);
     const int left = mirrored ? std::max(first - trailing, 0) : first;
-    const int right = first + share.area.Width() * x - 1 + (mirrored ? 0 : trailing) + SpareColumns();
-    const int top = share.area.top * y + border;
+    const int right = first + onChip.area.Width() * x - 1 + (mirrored ? 0 : trailing) + SpareColumns();
+    const int top = onChip.area.top * y + border;
 
-    batch.Put(at::skipping, share.subsampling.FactorY() > 1, 1);
+    batch.Put(at::skipping, onChip.subsampling.FactorY() > 1, 1);
     batch.Put(at::readMode, mirrored << mirrors | (bins && y > 1) << joinsRows |
                                 (bins && x > 1) << joinsColumns | (2 * x - 1) << columnStep |
                                 (2 * y - 1) << rowStep);
     batch.Put(at::top, top);
     batch.Put(at::left, left);
-    batch.Put(at::bottom, top + share.area.Height() * y);
+    batch.Put(at::bottom, top + onChip.area.Height() * y);
     batch.Put(at::right, right);
-    batch.Put(at::width, mipi && x > 1 ? share.area.Width() + reducedSpare
+    batch.Put(at::width, mipi && x > 1 ? onChip.area.Width() + reducedSpare
                                        : right - left + 1 + int(model.frames.extraColumns));
-    batch.Put(at::height, share.area.Height());
+    batch.Put(at::height, onChip.area.Height());
 
     const bool corrects = Is(Prop::HotPixelCorrection);
     batch.Put(at::defectMode, corrects ? 0x0741 : 0x0081);
@@ -94,7 +94,7 @@ void AptinaSensor::TellBoardOfLines(bool mirrored)
     constexpr uint32_t dropsFirstSample = 8;
     if (mipi) return;
     Require(board.Facts().Has(ability::columnCrop), error::unspecified);
-    board.Crop(ability::columnCrop, 0, share.area.Width());
+    board.Crop(ability::columnCrop, 0, onChip.area.Width());
     board.SetSensorFlags(dropsFirstSample, !mirrored);
 }
 

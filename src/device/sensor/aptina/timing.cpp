@@ -71,11 +71,11 @@ int AptinaSensor::LineLength() const
     const Clock &clock = state.clock;
     if (mipi && clock.bits == 10) return 9212;
     const TimingLimits reported = limits.value_or(TimingLimits());
-    const int factor = share.Factors().width;
-    int length = std::max(reported.besideLine + share.area.Width() / factor, reported.minLine);
+    const int factor = onChip.Factors().width;
+    int length = std::max(reported.besideLine + onChip.area.Width() / factor, reported.minLine);
     if (factor == 1) length += state.lineMargin;
     length = std::max(length, factor > 1 && clock.lanes == 8 && clock.bits == 10 ? 4000 : 4760);
-    if (mipi) length = std::max(length, share.area.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);
+    if (mipi) length = std::max(length, onChip.area.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);
     return std::min(length, maxLines - 1);
 }
 
@@ -83,10 +83,10 @@ int AptinaSensor::LineLength() const
 LineTiming AptinaSensor::Timing() const
 {
     const double line = LineLength() / (1000.0 * state.clock.mhz);
-    const int height = share.area.Height(), min = limits.value_or(TimingLimits()).minBlank;
+    const int height = onChip.area.Height(), min = limits.value_or(TimingLimits()).minBlank;
     const int inOneSecond = static_cast<int>(std::lround(1000 / line));
-    const bool reduced = share.binning.bits || share.subsampling.bits;
-    const int unexposed = reduced ? share.Factors().height + 1 : 1;
+    const bool reduced = onChip.binning.bits || onChip.subsampling.bits;
+    const int unexposed = reduced ? onChip.Factors().height + 1 : 1;
     return {.line = line,
             .height = height,
             .minBlank = min,
@@ -101,7 +101,7 @@ LineTiming AptinaSensor::Timing() const
 // behind it.
 double AptinaSensor::LongFrameTime() const
 {
-    const int readout = state.triggered ? share.area.Height() + 28 + state.lineMargin : 0;
+    const int readout = state.triggered ? onChip.area.Height() + 28 + state.lineMargin : 0;
     return double(state.shutter + readout) * state.line / (1e6 * state.clock.mhz);
 }
 
@@ -144,7 +144,7 @@ void AptinaSensor::Derive()
     Require(!Is(Prop::LongExposure) || !Is(Prop::GlobalShutter), error::notSupported);
     DeriveTestColor();
     if (!limits) return;
-    const Size size{share.area.Width(), share.area.Height()}, before = std::exchange(state.timed, size);
+    const Size size{onChip.area.Width(), onChip.area.Height()}, before = std::exchange(state.timed, size);
     if (Is(Prop::LongExposure)) return DeriveLongExposure();
 
     // With an area of another size, boards with extended logic keep the frame rate, all others the blanking.
@@ -176,7 +176,7 @@ void AptinaSensor::AppendTiming(RegisterBatch &batch) const
 {
     // The chip is set to its longest frame, which the next trigger cuts short.
     const bool waits = extended && state.triggered && !Is(Prop::LongExposure);
-    batch.Put(at::frameLength, share.area.Height() + (waits ? Timing().maxBlank : state.blank));
+    batch.Put(at::frameLength, onChip.area.Height() + (waits ? Timing().maxBlank : state.blank));
     batch.Put(at::lineLength, state.line);
     batch.Put(at::shutter, state.shutter);
     if (!extended) return;
@@ -191,7 +191,7 @@ Flash AptinaSensor::GlobalFlash() const
 {
     const double line = 1000 * Timing().line, clock = state.clock.mhz; // µs, MHz
     Flash flash;
-    const auto readout = static_cast<uint32_t>(share.area.Height() * line);
+    const auto readout = static_cast<uint32_t>(onChip.area.Height() * line);
     const auto exposure = static_cast<uint32_t>(1000 * state.exposure);
     if (state.triggered && Is(Prop::GlobalShutter))
         flash.duration = exposure;
@@ -200,7 +200,7 @@ Flash AptinaSensor::GlobalFlash() const
     if (mipi || !state.triggered) return flash;
 
     // A formula that fits measured delays.
-    const double rows = 4.0 / share.Factors().height;
+    const double rows = 4.0 / onChip.Factors().height;
     flash.offset = static_cast<uint32_t>(line * (1.1437569 * rows + 66.060907) +
                                          clock * (0.0007296 * clock - 0.0687788 * rows - 0.3690773) +
                                          37.027143 * rows + 134.65586 + 0.5);

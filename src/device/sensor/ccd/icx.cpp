@@ -62,7 +62,7 @@ public:
     PixelShifts HotPixelShifts() const override
     {
         return {
-            .y = {.add = static_cast<int8_t>(row.pairsLieHigher && share.binning.FactorY() == 2 ? -1 : 0)}};
+            .y = {.add = static_cast<int8_t>(row.pairsLieHigher && onChip.binning.FactorY() == 2 ? -1 : 0)}};
     }
 
     AoiLimits Limits() const override
@@ -163,7 +163,7 @@ private:
     // ---- Arithmetic
 
     int BoardFactor() const { return FactorsOf(state.binning, state.subsampling).width; }
-    int MinBinnedWidth() const { return share.binning.FactorY() == 4 ? row.minWidthBinned : 0; }
+    int MinBinnedWidth() const { return onChip.binning.FactorY() == 4 ? row.minWidthBinned : 0; }
     bool IsRetimed() const { return row.retimes && calibration.IsRetimed(); }
     double Milliseconds(int64_t clocks) const
     {
@@ -172,7 +172,7 @@ private:
 
     Frame FrameWith(int extraLines) const
     {
-        const Window window{share.area, share.Factors().height, share.binning.bits != 0,
+        const Window window{onChip.area, onChip.Factors().height, onChip.binning.bits != 0,
                             offset + IsRetimed() - state.shift};
         return {row.timing, window, static_cast<int>(state.clockMHz), extraLines};
     }

@@ -84,7 +84,7 @@ Reductions T3Sensor::SupportedReductions() const
 Rect T3Sensor::Align(const Rect &area) const
 {
     Require(!IsColor() ||
-            (area.left * share.binning.FactorX() % 2 == 0 && area.top * share.binning.FactorY() % 2 == 0));
+            (area.left * onChip.binning.FactorX() % 2 == 0 && area.top * onChip.binning.FactorY() % 2 == 0));
     return area;
 }
 
@@ -99,9 +99,9 @@ std::vector<ImageFormat> T3Sensor::Formats() const
 
 Frame T3Sensor::CurrentFrame() const
 {
-    const auto [x, y] = share.Factors();
+    const auto [x, y] = onChip.Factors();
     return {.ccd = row->ccd,
-            .area = share.SensorArea(),
+            .area = onChip.SensorArea(),
             .rows = y,
             .columns = x,
             .extraLines = state.extraLines,

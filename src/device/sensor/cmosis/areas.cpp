@@ -18,7 +18,7 @@ AoiLimits CmosisSensor::Limits() const
     const int height = !state.partial ? model.size.height : IsOnOlderNetwork() ? 4000 : 8000;
     const bool makesColors = IsColor() && !board.WantsRaw();
     return {.min = {16, makesColors ? 4 : step},
-            .max = {model.size.width, RoundDown(height / share.subsampling.FactorY(), step)},
+            .max = {model.size.width, RoundDown(height / onChip.subsampling.FactorY(), step)},
             .positionStep = {4, step},
             .sizeStep = {4, step}};
 }
@@ -47,12 +47,12 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
 {
     const int step = IsColor() ? 2 : 1;
     return {.sensorHeight = model.size.height,
-            .imageHeight = share.area.Height(),
+            .imageHeight = onChip.area.Height(),
             .minLines = step,
             .step = step,
             .color = IsColor(),
             .secondPlace = true,
-            .maxLines = std::clamp(share.area.Height() - 1, step, model.size.height),
+            .maxLines = std::clamp(onChip.area.Height() - 1, step, model.size.height),
             .endsAfresh = true,
             .startsWithLongestExposure = true};
 }
@@ -60,8 +60,8 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
 // The stripes that the chip reads. It counts from the bottom of the sensor, so the last one comes first.
 std::vector<std::pair<int, int>> CmosisSensor::Windows() const
 {
-    const int factor = share.subsampling.FactorY();
-    AreaGrid::Strips stripes{{share.area.top, share.area.Height()}};
+    const int factor = onChip.subsampling.FactorY();
+    AreaGrid::Strips stripes{{onChip.area.top, onChip.area.Height()}};
     if (state.areas.active) {
         stripes.clear();
         for (const auto &[top, lines] : AreaGrid(state.areas.entries).rows)
@@ -85,7 +85,7 @@ void CmosisSensor::CheckWindows() const
         Require(!IsColor() || (first | lines) % 2 == 0);
         sum += lines;
     }
-    Require(state.partial || sum == share.area.Height());
+    Require(state.partial || sum == onChip.area.Height());
 }
 
 void CmosisSensor::AppendWindows(RegisterBatch &batch) const
@@ -93,13 +93,13 @@ void CmosisSensor::AppendWindows(RegisterBatch &batch) const
     auto list = Windows();
     const bool several = state.areas.active || list.size() > 1;
     list.resize(windows);
-    batch.Write(lineCount, static_cast<uint32_t>(state.partial ? state.partial.lines : share.area.Height()),
+    batch.Write(lineCount, static_cast<uint32_t>(state.partial ? state.partial.lines : onChip.area.Height()),
                 2);
     for (uint32_t i = 0; i < list.size(); i++) {
         batch.Write(windowStarts + 2 * i, static_cast<uint32_t>(list[i].first), 2);
         batch.Write(windowSizes + 2 * i, several ? static_cast<uint32_t>(list[i].second) : 0, 2);
     }
-    const auto skipped = static_cast<uint32_t>(share.subsampling.FactorY() - 1);
+    const auto skipped = static_cast<uint32_t>(onChip.subsampling.FactorY() - 1);
     const bool pairs = IsColor() || HasDualExposure();
     batch.Write(firstSkip, pairs ? 0 : skipped, 2);
     batch.Write(secondSkip, pairs ? 2 * skipped : skipped, 2);

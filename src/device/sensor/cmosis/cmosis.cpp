@@ -116,7 +116,7 @@ void CmosisSensor::Write(Frames frames)
 {
     if (frames >= Frames::Stop) {
         if (clockAndDepth != std::pair(state.clockMHz, state.depth)) SwitchClock();
-        WritePartialReadout(board, state.partial, share.area.Height());
+        WritePartialReadout(board, state.partial, onChip.area.Height());
         WriteTestImage();
     }
     RegisterBatch batch;
@@ -125,7 +125,7 @@ void CmosisSensor::Write(Frames frames)
     AppendSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
-    if (frames != Frames::KeepRunning) board.Crop(ability::columnCrop, share.area.left, share.area.Width());
+    if (frames != Frames::KeepRunning) board.Crop(ability::columnCrop, onChip.area.left, onChip.area.Width());
     WriteGains();
     WriteNoiseCorrection();
 }

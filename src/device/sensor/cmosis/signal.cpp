@@ -121,7 +121,7 @@ std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
 void CmosisSensor::OnPropSet(Prop prop)
 {
     if (prop != Prop::DualRatio || !HasDualExposure()) return;
-    Require((share.area.top | share.area.Height()) % 4 == 0, error::notSupported);
+    Require((onChip.area.top | onChip.area.Height()) % 4 == 0, error::notSupported);
     if (!state.areas.active) return;
     for (const auto &[first, lines] : Windows()) Require(lines % 4 == 0, error::notSupported);
 }

@@ -107,7 +107,7 @@ void CmosisSensor::OnColorMode()
 uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
 {
     const formats::PixelLayout &layout = formats::LayoutOf(mode);
-    if (!layout.raw && IsColor() && share.area.Height() == 2 && !state.partial) return 0;
+    if (!layout.raw && IsColor() && onChip.area.Height() == 2 && !state.partial) return 0;
     const uint32_t format = formats::FormatOf(mode);
     const bool deep = layout.bits[0] > 8, slow = HasSlowClocksOnly();
     if (board.Facts().extendedLogic && format >= VX_CM_BGR10_PACKED && format <= VX_CM_BGRA12_UNPACKED &&
@@ -132,7 +132,7 @@ double CmosisSensor::ToMs(int units) const { return (units + exposedOverhead * r
 
 Range CmosisSensor::FrameTimes() const
 {
-    const int lines = state.partial ? state.partial.lines : share.area.Height();
+    const int lines = state.partial ? state.partial.lines : onChip.area.Height();
     const double readout = (16 / Divider() * lines + OverheadUnits()) * UnitMs();
     const double ms = board.Facts().IsNetwork() ? std::max(readout + 0.31, 1.0) : std::max(readout, 1 / 3.25);
     const double min = Readouts() * ms / 1000;
@@ -146,7 +146,7 @@ Range CmosisSensor::Exposures() const
     int max = 16 * state.partial.lines;
     if (!state.partial) {
         const double free = 1000 / state.frameRate - OverheadUnits() * UnitMs();
-        max = ToUnits(free + ToMs(0)) - (share.subsampling.FactorY() == 16 ? 3 : 2) * step;
+        max = ToUnits(free + ToMs(0)) - (onChip.subsampling.FactorY() == 16 ? 3 : 2) * step;
     } else if (state.depth == VX_BIT_DEPTH_12 && state.clockMHz == 80 && !compatible) {
         max = ToUnits(ToMs(max) / 2);
     }

@@ -56,11 +56,11 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
     const int step = IsColor() ? 2 : 1;
     return {.modes = Is(Prop::LineScan) || state.scaler ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
-            .imageHeight = share.area.Height(),
+            .imageHeight = onChip.area.Height(),
             .minLines = step,
             .step = step,
             .color = IsColor(),
-            .maxLines = std::clamp(share.area.Height() - 1, step, model.size.height),
+            .maxLines = std::clamp(onChip.area.Height() - 1, step, model.size.height),
             .placedBefore = !Is(Prop::LineScan),
             .reportsHeight = true};
 }
@@ -74,7 +74,7 @@ std::optional<ScalerRules> E2vSensor::RulesOfScaler() const
 // How many more columns or rows the chip reads than the image has: for the board, and to correct hot pixels.
 int E2vSensor::Margin(Axis axis) const
 {
-    const int forBoard = axis == rows || IsTwin() ? 0 : share.binning.bits ? 4 : 2;
+    const int forBoard = axis == rows || IsTwin() ? 0 : onChip.binning.bits ? 4 : 2;
     return forBoard + (Is(Prop::HotPixelCorrection) ? 4 : 0);
 }
 
@@ -85,7 +85,7 @@ int E2vSensor::FirstOf(Axis axis, int pixel) const
     const bool mirrored = state.mirror & (axis == rows ? VX_MIRROR_UP_DOWN : VX_MIRROR_LEFT_RIGHT);
     int first = 6 + pixel - 2 * static_cast<int>(scale - 1);
     if (!Is(Prop::HotPixelCorrection)) first += Even(2 * scale);
-    if (axis == columns && share.binning.bits) first -= 2 * static_cast<int>(scale - 1) + 6;
+    if (axis == columns && onChip.binning.bits) first -= 2 * static_cast<int>(scale - 1) + 6;
     if (IsColor() && mirrored == (axis == columns)) first++; // so that the picture begins with red
     return std::max(first, first & 1);
 }
@@ -94,7 +94,7 @@ int E2vSensor::FirstOf(Axis axis, int pixel) const
 int E2vSensor::CountOf(int size, int margin) const
 {
     const double scale = state.scaler.factor;
-    const int samples = size * share.binning.FactorX() + margin;
+    const int samples = size * onChip.binning.FactorX() + margin;
     const auto count = static_cast<int>(samples * scale);
     return count < samples * scale ? count + 1 : count;
 }
@@ -102,16 +102,17 @@ int E2vSensor::CountOf(int size, int margin) const
 // Where the main area begins on the chip.
 int E2vSensor::PlaceOnChip(Axis axis) const
 {
-    const auto onChip = [this](int pixels) {
-        return Even(pixels * share.binning.FactorX() * state.scaler.factor + 0.5);
+    const auto chipPixels = [this](int pixels) {
+        return Even(pixels * onChip.binning.FactorX() * state.scaler.factor + 0.5);
     };
     if (axis == columns)
         return state.mirror & VX_MIRROR_LEFT_RIGHT
-                   ? model.size.width - onChip(share.area.left) - onChip(share.area.Width())
-                   : onChip(share.area.left);
+                   ? model.size.width - chipPixels(onChip.area.left) - chipPixels(onChip.area.Width())
+                   : chipPixels(onChip.area.left);
     if (!(state.mirror & VX_MIRROR_UP_DOWN))
-        return state.partial ? state.partial.first : onChip(share.area.top);
-    if (!state.partial) return model.size.height - onChip(share.area.top) - onChip(share.area.Height());
+        return state.partial ? state.partial.first : chipPixels(onChip.area.top);
+    if (!state.partial)
+        return model.size.height - chipPixels(onChip.area.top) - chipPixels(onChip.area.Height());
     return model.size.height - state.partial.first - state.partial.lines - Margin(rows) -
            row->mirroredPartialShift;
 }
@@ -120,8 +121,8 @@ std::array<E2vSensor::Strip, 2> E2vSensor::Strips(Axis axis) const
 {
     if (!state.areas.active) {
         const int height = state.partial ? state.partial.lines
-                                         : share.area.Height() + static_cast<int>(Padding().linesBelow);
-        const int size = axis == rows ? height : share.area.Width() / (IsTwin() ? 2 : 1);
+                                         : onChip.area.Height() + static_cast<int>(Padding().linesBelow);
+        const int size = axis == rows ? height : onChip.area.Width() / (IsTwin() ? 2 : 1);
         return {{{FirstOf(axis, PlaceOnChip(axis)), CountOf(size, Margin(axis))}}};
     }
     const AreaGrid grid(state.areas.entries);
@@ -129,7 +130,7 @@ std::array<E2vSensor::Strip, 2> E2vSensor::Strips(Axis axis) const
     Require(!wanted.empty() && wanted.size() <= 2);
     std::array<Strip, 2> strips;
     for (size_t i = 0; const auto &[place, size] : wanted) {
-        const int pixel = Even(place * share.binning.FactorX() * state.scaler.factor + 0.5);
+        const int pixel = Even(place * onChip.binning.FactorX() * state.scaler.factor + 0.5);
         strips[i] = {FirstOf(axis, pixel), CountOf(size, i + 1 == wanted.size() ? Margin(axis) : 0)};
         i++;
     }
@@ -140,7 +141,7 @@ int E2vSensor::LinesRead() const
 {
     const auto [first, second] = Strips(rows);
     return RoundDown(static_cast<int>((first.count + second.count) / state.scaler.factor),
-                     share.binning.bits ? 4 : 2);
+                     onChip.binning.bits ? 4 : 2);
 }
 
 void E2vSensor::DeriveAlternatingAreas()
@@ -150,10 +151,10 @@ void E2vSensor::DeriveAlternatingAreas()
             alternate.x = PlaceOnChip(columns), alternate.y = PlaceOnChip(rows);
             if (!alternate.detached) alternate.exposure = state.exposure;
         }
-        if (!state.alternating && (!alternate.placed || share.binning.bits || state.scaler || state.partial))
+        if (!state.alternating && (!alternate.placed || onChip.binning.bits || state.scaler || state.partial))
             continue;
-        alternate.x = Even(std::clamp(alternate.x, 0, model.size.width - share.area.Width()));
-        alternate.y = Even(std::clamp(alternate.y, 0, model.size.height - share.area.Height()));
+        alternate.x = Even(std::clamp(alternate.x, 0, model.size.width - onChip.area.Width()));
+        alternate.y = Even(std::clamp(alternate.y, 0, model.size.height - onChip.area.Height()));
         alternate.exposure = NearestExposure(alternate.exposure);
     }
 }

@@ -70,14 +70,15 @@ void E2vSensor::CheckModes() const
                 (Shutter() & row->shutterModes),
             row->windows ? error::notSupported : error::invalidParameter);
     Require(state[Prop::LogGain] >= 0 && state[Prop::LogGain] < double(row->log.gains.size()));
-    Require(share.binning.bits == 0 || share.binning.bits == byTwo);
+    Require(onChip.binning.bits == 0 || onChip.binning.bits == byTwo);
     Require(state.automaticBlackLevel || model.blackLevelKinds.switches, error::notSupported);
-    excluded(Is(Prop::LineScan), share.binning.bits || state.partial);
+    excluded(Is(Prop::LineScan), onChip.binning.bits || state.partial);
     excluded(bool(state.alternating),
-             share.binning.bits || state.scaler || state.partial || state.areas.active);
+             onChip.binning.bits || state.scaler || state.partial || state.areas.active);
     excluded(bool(state.partial), state.scaler || Is(Prop::LongExposure));
     excluded(Is(Prop::LongExposure), !LongExposures());
-    excluded(state.areas.active, state.mirror || state.partial || (share.binning.bits && !state.areas.brief));
+    excluded(state.areas.active,
+             state.mirror || state.partial || (onChip.binning.bits && !state.areas.brief));
 }
 
 void E2vSensor::OnPropSet(Prop prop)
@@ -106,8 +107,9 @@ void E2vSensor::OnSettingsEdited(const Setup &before)
     // which the readout begins, mirroring changes them.
     const uint32_t flipped = state.mirror ^ before.mirror;
     for (AlternatingArea &alternate : state.alternating.areas) {
-        if (flipped & VX_MIRROR_LEFT_RIGHT) alternate.x = model.size.width - share.area.Width() - alternate.x;
-        if (flipped & VX_MIRROR_UP_DOWN) alternate.y = model.size.height - share.area.Height() - alternate.y;
+        if (flipped & VX_MIRROR_LEFT_RIGHT)
+            alternate.x = model.size.width - onChip.area.Width() - alternate.x;
+        if (flipped & VX_MIRROR_UP_DOWN) alternate.y = model.size.height - onChip.area.Height() - alternate.y;
         if (alternate.detached) continue;
         if (newExposure) alternate.exposure = state.exposure;
         if (newGain || state.alternating.inUse != before.alternating.inUse)
@@ -200,14 +202,14 @@ void E2vSensor::Write(Frames frames)
         SendIfChanged(sent.clock, state.clockMHz,
                       [this](uint32_t mhz) { board.Driver().SetPixelClock(static_cast<uint16_t>(mhz)); });
         WriteModes();
-        WritePartialReadout(board, state.partial, share.area.Height());
+        WritePartialReadout(board, state.partial, onChip.area.Height());
         if (newClock) AwaitReady(500);
     }
     RegisterBatch batch;
     batch.Put(processing, DividerCode() << stepDivider | state.alternating.Count() << alternatingCount |
                               0x100 | bool(state.alternating) << alternates |
                               Is(Prop::HotPixelCorrection) << correctsHotPixels |
-                              Is(Prop::HardwareGamma) << appliesGamma | (share.binning.bits != 0) << bins);
+                              Is(Prop::HardwareGamma) << appliesGamma | (onChip.binning.bits != 0) << bins);
     batch.Put(blanking, IsTriggered() ? 0 : Blank());
     AppendAreas(batch);
     AppendSignal(batch);

@@ -52,7 +52,7 @@ struct E2vFeatures {
     static int32_t GetLineScan(Chip chip) { return Get<Prop::LineScan>(chip) * VX_LINE_SCAN_ON; }
     static void SetLineScan(Chip chip, uint32_t mode)
     {
-        Needs(chip.Has(Prop::LineScan) && !chip.share.binning.bits && !chip.state.partial);
+        Needs(chip.Has(Prop::LineScan) && !chip.onChip.binning.bits && !chip.state.partial);
         Require(mode == 0 || mode == VX_LINE_SCAN_ON);
         Set<Prop::LineScan>(chip, mode != 0);
     }

@@ -26,13 +26,13 @@ Clocks E2vSensor::PixelClocks() const
                                          : IsTwin()                                      ? all.twin
                                          : facts.type == devicedriver::firstNetworkBoard ? all.first
                                                                                          : all.older;
-        clocks.max = share.binning.bits ? max.binned : state.partial ? max.partial : max.plain;
+        clocks.max = onChip.binning.bits ? max.binned : state.partial ? max.partial : max.plain;
     } else if (facts.IsUsb() && listed) {
         clocks.max = Is(Prop::ExtendedClocks) ? maxClock : all.listed;
     } else if (facts.IsUsb()) {
         constexpr double link = 35; // MHz that it can carry of whole lines
         clocks.max = facts.fullRateLink ? all.usbFullRate : all.usb;
-        if (!share.binning.bits)
+        if (!onChip.binning.bits)
             clocks.max = std::min(clocks.max, static_cast<uint32_t>(link * state.scaler.factor));
     }
     Require(clocks.max != 0, error::invalidCameraType);
@@ -59,7 +59,7 @@ int E2vSensor::LineUnits() const
 {
     const E2vModel::Pace &pace = Pace();
     const int width =
-        model.type.width + (share.binning.bits ? 4 : 2) + (Is(Prop::HotPixelCorrection) ? 4 : 0);
+        model.type.width + (onChip.binning.bits ? 4 : 2) + (Is(Prop::HotPixelCorrection) ? 4 : 0);
     const double taken = (pace.mhz * 0.5 * width / state.clockMHz + 20) * row->normal.reserve;
     const double converted =
         (2 * (row->pixelReset(*this) >> 8) + 4 + ((pace.converter >> 8) + 1064) * 0.5) * pace.reserve;
@@ -186,7 +186,7 @@ Flash E2vSensor::GlobalFlash() const
                      state.triggered ? static_cast<uint32_t>(offset) : 0};
     };
     if (!IsShutterGlobal()) {
-        const double readout = line * share.area.Height();
+        const double readout = line * onChip.area.Height();
         if (lit < readout) return {.offset = flash(0, 0, 10 * line).offset, .refusal = error::unspecified};
         return flash(readout + (state.triggered ? 0 : frame - lit), lit - readout, 10 * line);
     }

@@ -22,7 +22,7 @@ PartialReadoutRules ImxSensor::OwnReadoutRules() const
     const bool excluded = Is(Prop::ShutterOption) || Is(Prop::LevelTrigger);
     return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
-            .imageHeight = share.area.Height(),
+            .imageHeight = onChip.area.Height(),
             .minLines = MinHeight(),
             .color = IsColor(),
             .secondPlace = row.secondPlace,
@@ -52,20 +52,20 @@ ImxSensor::Window ImxSensor::AppendWindows(RegisterBatch &batch) const
         const int min = MinHeight();
         int lines = partial.LinesAtEachPlace();
         if (lines < min) {
-            crop = partial.second ? Window{0, min - 1, share.area.Width(), 2 * lines}
-                                  : Window{0, 0, share.area.Width(), lines};
+            crop = partial.second ? Window{0, min - 1, onChip.area.Width(), 2 * lines}
+                                  : Window{0, 0, onChip.area.Width(), lines};
             lines = min;
         }
-        windows[0] = {share.area.left + at.left, partial.first + at.top, share.area.Width(), lines};
+        windows[0] = {onChip.area.left + at.left, partial.first + at.top, onChip.area.Width(), lines};
         if (partial.second) windows[1] = {0, partial.second + at.top, 0, lines};
     } else if (generation.cropsOnBoard && !board.Facts().secondLink) {
         // The chip sends a margin around the area. Out of that the board cuts a mirrored picture so that it
         // begins with the same colour as a plain one.
         const bool oneLineDown = IsColor() && (OwnMirror() & VX_MIRROR_UP_DOWN);
-        windows[0] = {share.area.left, share.area.top, share.area.Width() + 8, share.area.Height() + 2};
-        crop = {at.left, oneLineDown, share.area.Width(), share.area.Height()};
+        windows[0] = {onChip.area.left, onChip.area.top, onChip.area.Width() + 8, onChip.area.Height() + 2};
+        crop = {at.left, oneLineDown, onChip.area.Width(), onChip.area.Height()};
     } else {
-        windows[0] = {share.area.left, share.area.top, share.area.Width(), share.area.Height()};
+        windows[0] = {onChip.area.left, onChip.area.top, onChip.area.Width(), onChip.area.Height()};
     }
     for (int i = 0; i < at.count; i++) AppendWindow(batch, i, windows[i]);
     return crop;
@@ -75,7 +75,7 @@ void ImxSensor::CropOnBoard(const Window &crop)
 {
     board.Crop(ability::columnCrop, crop.x, crop.width);
     board.Crop(ability::lineCrop, crop.y, crop.height);
-    WritePartialReadout(board, state.partial, share.area.Height());
+    WritePartialReadout(board, state.partial, onChip.area.Height());
 }
 
 void ImxSensor::AppendWindow(RegisterBatch &batch, int index, Window window) const
@@ -92,8 +92,8 @@ void ImxSensor::AppendWindow(RegisterBatch &batch, int index, Window window) con
     }
     if (!used) return;
     if (row.outputWidth != OutputWidth::none) {
-        const bool doubled = row.outputWidth == OutputWidth::twice || share.binning.FactorX() > 1 ||
-                             (row.outputWidth == OutputWidth::unreduced && share.subsampling.FactorX() == 2);
+        const bool doubled = row.outputWidth == OutputWidth::twice || onChip.binning.FactorX() > 1 ||
+                             (row.outputWidth == OutputWidth::unreduced && onChip.subsampling.FactorX() == 2);
         word(0x474, doubled ? 2 * window.width : window.width);
     }
     if (OwnMirror() & VX_MIRROR_LEFT_RIGHT) window.x += at.mirroredX;

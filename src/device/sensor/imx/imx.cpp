@@ -142,7 +142,7 @@ void ImxSensor::WriteSettings()
 {
     WriteClock();
     if (map.reduction) {
-        const uint32_t binned = share.binning.bits, skipped = share.subsampling.bits;
+        const uint32_t binned = onChip.binning.bits, skipped = onChip.subsampling.bits;
         chip.Write(map.reduction, (skipped & 1) | (binned & 1) << 1 | (skipped & 2) << 3 | (binned & 2) << 4,
                    0x33);
     }
@@ -218,12 +218,12 @@ int ImxSensor::MinHeight() const
 
 AoiLimits ImxSensor::Limits() const
 {
-    const auto [x, y] = share.Factors();
+    const auto [x, y] = onChip.Factors();
     const int height = state.partial ? PartialImageHeight() : model.size.height;
     AoiLimits limits = model.areas;
-    if (share.subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
+    if (onChip.subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
     limits.max = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
-    limits.min = {std::max(16, RoundDown(limits.min.width / share.subsampling.FactorX() + 3, 4)),
+    limits.min = {std::max(16, RoundDown(limits.min.width / onChip.subsampling.FactorX() + 3, 4)),
                   MinHeight()};
     return limits;
 }

@@ -84,9 +84,9 @@ std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
     case VX_TEST_IMAGE_FADING_BARS: // the value chooses between two kinds
         return {0, 1};
     case VX_TEST_IMAGE_LINE:
-        return {0, share.area.Height() - 1};
+        return {0, onChip.area.Height() - 1};
     case VX_TEST_IMAGE_COLUMN:
-        return {0, share.area.Width() - 1};
+        return {0, onChip.area.Width() - 1};
     default:
         return {0, 0};
     }

@@ -126,7 +126,7 @@ uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
     const uint8_t rate = state.clock.rate;
     const bool raw = formats::LayoutOf(colorMode).raw;
     if (!formats::IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
-    if (!raw && IsColor() && share.area.Height() == 2) return 0;
+    if (!raw && IsColor() && onChip.area.Height() == 2) return 0;
     return !raw && rate > 1 ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
 }
 
@@ -149,7 +149,7 @@ int ImxSensor::OverheadLines() const
 
 int ImxSensor::ReadoutLines() const
 {
-    if (!state.partial) return OverheadLines() + share.area.Height();
+    if (!state.partial) return OverheadLines() + onChip.area.Height();
     return OverheadLines() + std::max(state.partial.lines, model.globalShutter ? 0 : MinHeight());
 }
 
@@ -298,7 +298,7 @@ Flash ImxSensor::GlobalFlash() const
     if (!model.globalShutter) {
         constexpr double minFlash = 40;
         const double offset = (IsTriggered() ? timing.shutter + row.flashLines : row.freeFlashLines) * line;
-        const double delay = Is(Prop::GlobalShutter) ? minFlash - offset : share.area.Height() * line;
+        const double delay = Is(Prop::GlobalShutter) ? minFlash - offset : onChip.area.Height() * line;
         const double duration = Is(Prop::GlobalShutter) ? exposure : exposure - delay;
         return duration < minFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
     }

@@ -216,24 +216,24 @@ PixelShifts MicronSensor::HotPixelShifts() const
 {
     PixelShifts shifts = Sensor::HotPixelShifts();
     if (IsColor())
-        shifts.x = ReadingOf(row.columns, share.binning.FactorX(), 1).colorShift.value_or(shifts.x);
+        shifts.x = ReadingOf(row.columns, onChip.binning.FactorX(), 1).colorShift.value_or(shifts.x);
     return shifts;
 }
 
 int MicronSensor::FirstColumn() const
 {
-    const Reading &reading = ReadingOf(row.columns, share.binning.FactorX(), share.subsampling.FactorX());
-    const int begin = BeginOf(row.columns, reading, share.area.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
+    const Reading &reading = ReadingOf(row.columns, onChip.binning.FactorX(), onChip.subsampling.FactorX());
+    const int begin = BeginOf(row.columns, reading, onChip.area.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
     return RoundDown(begin - reading.first, row.columns.wholeCells ? 2 * reading.factor : 1);
 }
 
 void MicronSensor::AppendPicture(RegisterBatch &batch) const
 {
-    AppendWindow(batch, row.rows, ReadingOf(row.rows, share.binning.FactorY(), share.subsampling.FactorY()),
-                 share.area.top, share.area.Height(), state.mirror & VX_MIRROR_UP_DOWN);
+    AppendWindow(batch, row.rows, ReadingOf(row.rows, onChip.binning.FactorY(), onChip.subsampling.FactorY()),
+                 onChip.area.top, onChip.area.Height(), state.mirror & VX_MIRROR_UP_DOWN);
     AppendWindow(batch, row.columns,
-                 ReadingOf(row.columns, share.binning.FactorX(), share.subsampling.FactorX()),
-                 share.area.left, share.area.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
+                 ReadingOf(row.columns, onChip.binning.FactorX(), onChip.subsampling.FactorX()),
+                 onChip.area.left, onChip.area.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
     batch.Put(lineBlank, PresentLine().blank);
     Put(batch, row.trigger, state.triggered);
 }
@@ -279,12 +279,12 @@ LineTiming MicronSensor::Timing() const
     const std::optional<int> unblanked = state.triggered ? row.shutter.triggeredMore : row.shutter.freeMore;
     const int minBlank = safeTiming ? row.blank.minSafe : row.blank.min;
     return {.line = line,
-            .height = share.area.Height(),
-            .beside = share.Factors().height > 1 ? row.besideReduced : row.beside,
+            .height = onChip.area.Height(),
+            .beside = onChip.Factors().height > 1 ? row.besideReduced : row.beside,
             .minBlank = minBlank,
             .maxBlank = state.triggered && row.blank.minIfTriggered ? minBlank : row.blank.max,
             .minShutter = row.shutter.min,
-            .maxShutter = share.area.Height() + unblanked.value_or(state.blank + row.shutter.more),
+            .maxShutter = onChip.area.Height() + unblanked.value_or(state.blank + row.shutter.more),
             .offset = row.shutter.moreLines * line - row.shutter.earlyClocks * clock,
             .blankRounding = row.blank.rounding,
             .shutterRounding = row.shutter.rounding};

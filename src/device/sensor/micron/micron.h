@@ -43,7 +43,7 @@ public:
                           uint32_t mask = wholeRegister) const;
 
 protected:
-    virtual micron::Line PresentLine() const { return row.line(share, safeTiming); }
+    virtual micron::Line PresentLine() const { return row.line(onChip, safeTiming); }
     virtual LineTiming Timing() const;
     // Adds all registers except those of blanking and shutter, as the settings want them.
     virtual void AppendSettings(RegisterBatch &batch, Frames frames) const;
@@ -71,7 +71,7 @@ private:
     void WriteClock();
     void RearmTrigger();
     const micron::BoardClocks &ClocksOfBoard() const;
-    uint32_t ColumnFactor() const { return static_cast<uint32_t>(share.Factors().width); }
+    uint32_t ColumnFactor() const { return static_cast<uint32_t>(onChip.Factors().width); }
     uint16_t FrameMs() const { return static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0)); }
     void AppendPicture(RegisterBatch &batch) const;
     void AppendGains(RegisterBatch &batch) const;

@@ -142,7 +142,7 @@ struct MicronModel {
 
     double frameRate;
     // For `safe` see UsesSafeTiming.
-    Line (*line)(const Share &picture, bool safe);
+    Line (*line)(const ChipGeometry &picture, bool safe);
     int beside = 0,
         besideReduced = beside; // LineTiming::beside: usually, and while rows are binned or subsampled
     struct {

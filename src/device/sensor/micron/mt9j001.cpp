@@ -213,7 +213,7 @@ std::optional<ScalerRules> Mt9j001::RulesOfScaler() const
 // Columns and rows that the scaler needs beyond its window.
 Size Mt9j001::Margins() const
 {
-    const auto [x, y] = share.Factors();
+    const auto [x, y] = onChip.Factors();
     return state.scaler ? Size{x == 4 ? 20 : 7, y == 4 ? 22 : 7} : Size();
 }
 
@@ -223,18 +223,18 @@ void Mt9j001::AppendPicture(RegisterBatch &batch) const
     const auto put = [&](uint32_t address, int value, uint32_t mask = wholeRegister) {
         batch.Write(address, static_cast<uint32_t>(value), 2, mask);
     };
-    const auto [x, y] = share.Factors();
-    const Rect window = BeforeScaler(share.SensorArea());
+    const auto [x, y] = onChip.Factors();
+    const Rect window = BeforeScaler(onChip.SensorArea());
     const Size margins = Margins();
     put(windowTop, firstRow + (window.top & ~1));
     put(windowLeft, firstColumn + (window.left & ~1));
     put(windowBottom, firstRow + window.bottom + margins.height);
     put(windowRight,
         firstColumn + window.right + margins.width + static_cast<int>(2 * x * state.scaler.factor + 0.5));
-    put(sentWidth, share.area.Width() + 2);
-    put(sentHeight, share.area.Height());
+    put(sentWidth, onChip.area.Width() + 2);
+    put(sentHeight, onChip.area.Height());
 
-    const bool binsX = share.binning.FactorX() > 1, binsY = share.binning.FactorY() > 1;
+    const bool binsX = onChip.binning.FactorX() > 1, binsY = onChip.binning.FactorY() > 1;
     put(readMode, binsY << 13 | binsX << 11 | (2 * x - 1) << 6 | (2 * y - 1), 0x39FF);
     put(0x3178, binsX ? 0x70 : binsY ? 0x40 : 0, 0x0070);
 

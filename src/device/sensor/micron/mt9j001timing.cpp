@@ -50,10 +50,10 @@ Clocks Mt9j001::PixelClocks() const
 {
     const BoardFacts &facts = board.Facts();
     Require(std::ranges::count(micron::firstBoards, facts.type) != 0, error::invalidCameraType);
-    const uint32_t max = facts.IsUsb()                 ? MaxClockOnUsb(state.scaler.factor)
-                         : HasGlobalShutter()          ? 68
-                         : share.binning.FactorX() > 1 ? maxClock
-                                                       : 90;
+    const uint32_t max = facts.IsUsb()                  ? MaxClockOnUsb(state.scaler.factor)
+                         : HasGlobalShutter()           ? 68
+                         : onChip.binning.FactorX() > 1 ? maxClock
+                                                        : 90;
     return {.min = minClock, .max = max, .standard = 24, .unlocked = clockUnlocked ? maxClock : 0};
 }
 
@@ -91,7 +91,7 @@ Rect Mt9j001::BeforeScaler(const Rect &area) const
 
 int Mt9j001::LineLength(int width) const
 {
-    const int factor = share.Factors().width;
+    const int factor = onChip.Factors().width;
     const int min = factor > 1 ? 3264 : 1648, blank = factor > 1 ? 2082 : 1134;
     const int length = std::max({min, blank + width / (2 * factor) + 1, 2 * (width + 2) + 94});
     return factor == 4 ? length * 5 / 8 : length;
@@ -99,11 +99,12 @@ int Mt9j001::LineLength(int width) const
 
 LineTiming Mt9j001::Timing() const
 {
-    const Rect window = BeforeScaler(share.area);
+    const Rect window = BeforeScaler(onChip.area);
     const Size margins = Margins();
     const double clock = 1 / (state.clockMHz * 2000.0); // ms
     const double length = LineLength(window.Width());
-    const double overhead = share.Factors().width > 1 ? 2278 : 1166; // clocks of an exposure beside its lines
+    // Clocks of an exposure besides its lines.
+    const double overhead = onChip.Factors().width > 1 ? 2278 : 1166;
     const auto blank = [&](int lines) { // a frame has to last as long as one with the margins would
         const double frame =
             (window.Height() + margins.height + lines) * 1.0 * LineLength(window.Width() + margins.width);
@@ -111,7 +112,7 @@ LineTiming Mt9j001::Timing() const
     };
     return {.line = length * clock,
             .height = window.Height(),
-            .minBlank = blank(share.subsampling.FactorY() > 1 ? 265 : 145),
+            .minBlank = blank(onChip.subsampling.FactorY() > 1 ? 265 : 145),
             .maxBlank = blank(16000),
             .minShutter = 3,
             .maxShutter = static_cast<int>(window.Height() + state.blank - 0.5 - overhead / length),
@@ -140,7 +141,7 @@ void Mt9j001::Derive()
 
 void Mt9j001::AppendTime(RegisterBatch &batch) const
 {
-    const Rect window = BeforeScaler(share.area);
+    const Rect window = BeforeScaler(onChip.area);
     batch.Write(lineLength, static_cast<uint32_t>(LineLength(window.Width())), 2);
     batch.Write(frameLength, static_cast<uint32_t>(window.Height() + state.blank), 2);
     batch.Write(shutterRows, static_cast<uint32_t>(state.shutter), 2);
@@ -168,7 +169,7 @@ std::optional<PropRange> Mt9j001::RangeOf(Prop prop) const
 TriggerTimes Mt9j001::TriggerTiming() const
 {
     return {.lead = HasGlobalShutter()
-                        ? static_cast<uint32_t>(2 * LineLength(share.area.Width())) / state.clockMHz
+                        ? static_cast<uint32_t>(2 * LineLength(onChip.area.Width())) / state.clockMHz
                         : 0};
 }
 

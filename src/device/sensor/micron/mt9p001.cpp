@@ -195,7 +195,7 @@ void Mt9p001::PowerDown()
 void Mt9p001::RestartFrame(bool pause)
 {
     wiring.Write(board.Driver(), restartFrame, pause ? 3u : 1u);
-    const uint32_t line = static_cast<uint32_t>(2 * share.area.Width() + 42) / (1000 * state.clockMHz); // ms
+    const uint32_t line = static_cast<uint32_t>(2 * onChip.area.Width() + 42) / (1000 * state.clockMHz); // ms
     if (line) oslib::Sleep(line + 10);
 }
 
@@ -244,7 +244,7 @@ Clocks Mt9p001::PixelClocks() const
     if (facts.StartsFast()) offer.standard = 96;
     if (!facts.ListsClocks()) return offer;
 
-    const bool fastest = facts.Kind().newerNetwork && share.Factors().width > 1;
+    const bool fastest = facts.Kind().newerNetwork && onChip.Factors().width > 1;
     for (uint32_t mhz = std::max(offer.min, 5u); mhz <= (fastest ? 112 : 104); mhz += facts.ClockStep(mhz))
         offer.list.push_back(mhz);
     if (fastest) offer.list.push_back(113);
@@ -256,10 +256,10 @@ Clocks Mt9p001::PixelClocks() const
 // The length of a line. The chip counts it in pairs of pixel clocks.
 Line Mt9p001::LineWith(bool longExposure) const
 {
-    const int joinedRows = Joined(row.rows, share.binning.FactorY());
-    const int darkColumns = 80 / (Joined(row.columns, share.binning.FactorX()) + 1);
-    const int factor = share.Factors().width;
-    const int pairs = (factor * share.area.Width() + (factor > 1 ? 3 : 2)) / (2 * factor) + 1;
+    const int joinedRows = Joined(row.rows, onChip.binning.FactorY());
+    const int darkColumns = 80 / (Joined(row.columns, onChip.binning.FactorX()) + 1);
+    const int factor = onChip.Factors().width;
+    const int pairs = (factor * onChip.area.Width() + (factor > 1 ? 3 : 2)) / (2 * factor) + 1;
     const int blank = longExposure ? 0x0FFF : 0, transfer = 346 * (joinedRows + 1);
     const int sent = std::max(blank + 1, transfer + 64 + darkColumns / 2) + pairs;
     return {2 * std::max(sent, transfer + 288 + 140 * joinedRows), blank};
@@ -267,7 +267,7 @@ Line Mt9p001::LineWith(bool longExposure) const
 
 double Mt9p001::ShutterOverhead() const
 {
-    return 2 * (208 * Joined(row.rows, share.binning.FactorY()) + 115.98);
+    return 2 * (208 * Joined(row.rows, onChip.binning.FactorY()) + 115.98);
 }
 
 LineTiming Mt9p001::Timing() const
@@ -296,9 +296,9 @@ Flash Mt9p001::GlobalFlash() const
         // Resetting all lines takes so many pairs of clocks, as was measured.
         const double mhz = state.clockMHz;
         const double pairs = 0.0009188052276 * mhz * mhz - 11.906136 * mhz + 32637.66374;
-        return {0, whole(exposure), whole(2 * (pairs + (share.binning.FactorY() > 1 ? 501 : 1)) / mhz)};
+        return {0, whole(exposure), whole(2 * (pairs + (onChip.binning.FactorY() > 1 ? 501 : 1)) / mhz)};
     }
-    const double readout = share.area.Height() * line;
+    const double readout = onChip.area.Height() * line;
     const double delay = state.triggered ? readout : readout - line + 1e6 / state.frameRate - exposure;
     const uint32_t offset = state.triggered ? whole(8 * line) : 0;
     if (exposure < readout) return {.offset = offset, .refusal = error::unspecified};
@@ -310,7 +310,7 @@ TriggerTimes Mt9p001::TriggerTiming() const
     constexpr uint32_t leadClocks = 64128; // to reset all lines
     if (Is(Prop::GlobalShutter)) return {.lead = leadClocks / state.clockMHz};
     const double readout =
-        1000 * Timing().line * share.area.Height() - (ShutterOverhead() + 150) / state.clockMHz;
+        1000 * Timing().line * onChip.area.Height() - (ShutterOverhead() + 150) / state.clockMHz;
     return {.readout = 1000 * state.exposure >= 0.99 * readout ? static_cast<uint32_t>(readout) : 0};
 }
 

@@ -15,7 +15,7 @@ constexpr ColorMatrices colors{0x107,
 
 double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
 
-Line LineOf(const Share &picture, bool)
+Line LineOf(const ChipGeometry &picture, bool)
 {
     const int x = picture.binning.FactorX(), width = picture.area.Width() * x;
     const int min = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
@@ -130,7 +130,7 @@ void Mt9v022::AppendSettings(RegisterBatch &batch, Frames frames) const
 {
     MicronSensor::AppendSettings(batch, frames);
     if (frames != Frames::KeepRunning) {
-        const int y = share.binning.FactorY(), above5 = static_cast<int>(state.clockMHz) - 5;
+        const int y = onChip.binning.FactorY(), above5 = static_cast<int>(state.clockMHz) - 5;
         batch.Put(0x28, above5 * 18 / 36 + 5);
         batch.Put(0x21, above5 * (y == 2 ? 8 : y == 4 ? 4 : 16) / 36 + 9);
         batch.Put(0x29, above5 * (y == 2 ? 5 : y == 4 ? 2 : 11) / 36 + 18);

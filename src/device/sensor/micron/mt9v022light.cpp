@@ -116,7 +116,7 @@ void Mt9v022::AppendRegulators(RegisterBatch &batch) const
     batch.Put(highestShutter, std::clamp(longest, row.shutter.min, longestRegulated));
 
     // The board may still reduce what the chip measures.
-    const Size byBoard{share.area.Width() / state.area.Width(), share.area.Height() / state.area.Height()};
+    const Size byBoard{onChip.area.Width() / state.area.Width(), onChip.area.Height() / state.area.Height()};
     const Rect window = Unreduced(MeasuredInFrame(Measuring::Brightness), byBoard);
     batch.Put(measuredLeft, window.left);
     batch.Put(measuredRight, window.right);

@@ -50,7 +50,7 @@ constinit const MicronModel mt9v403{
     .rows = {rowStart, rowCount, {}, rows, true},
     .clocks = clocks,
     .frameRate = 30,
-    .line = [](const Share &, bool) { return Line{671, 0}; },
+    .line = [](const ChipGeometry &, bool) { return Line{671, 0}; },
     .beside = 3,
     .blank = {.min = 59, .max = 255, .triggered = 0},
     .shutter = {.min = 3, .freeMore = 3},

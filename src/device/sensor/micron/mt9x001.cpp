@@ -45,7 +45,7 @@ constexpr ColorMatrices colors{0x107,
                                 {{1.12, -0.12, 0.0, -0.4, 1.6, -0.2, -0.02, -0.65, 1.67}, {4, 0, 4}},
                                 {{1.04, -0.04, 0.0, -0.4, 1.6, -0.2, -0.02, -0.65, 1.67}, {1, 0, 5}}}};
 
-Line LineOf(const Share &picture, bool safe)
+Line LineOf(const ChipGeometry &picture, bool safe)
 {
     const int blank = safe ? 25 : 19;
     return {std::max(picture.area.Width() + blank - 17, 295) + 322, blank};
@@ -200,7 +200,7 @@ constexpr ColorMatrices colors{0x107,
                                 {{1.27, -0.17, -0.1, -0.36, 1.56, -0.2, -0.09, -0.79, 1.88}, {6, 0, 5}},
                                 {{1.15, -0.06, -0.09, -0.39, 1.58, -0.19, -0.1, -0.88, 1.98}, {4, 0, 6}}}};
 
-Line LineOf(const Share &picture, bool)
+Line LineOf(const ChipGeometry &picture, bool)
 {
     const auto by = [](int binned, std::array<int, 3> clocks) {
         return clocks[size_t(std::min(binned, 3) - 1)];
@@ -327,7 +327,7 @@ constinit const MicronModel mt9m001{
     .boards = firstBoards,
     .unlockedClock = 100,
     .frameRate = 10,
-    .line = [](const Share &picture, bool) { return Line{std::max(picture.area.Width(), 230) + 322, 0x60}; },
+    .line = [](const ChipGeometry &picture, bool) { return Line{std::max(picture.area.Width(), 230) + 322, 0x60}; },
     .beside = 1,
     .blank = {.min = 48, .minSafe = 148, .max = 2047, .rounding = LineTiming::nearest},
     .shutter = {.rounding = LineTiming::nearest},

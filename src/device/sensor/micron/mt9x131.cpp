@@ -44,7 +44,7 @@ constexpr ColorMatrices colors{0x107,
 
 constexpr int gainsPerStep = 4;
 
-Line LineOf(const Share &picture, bool)
+Line LineOf(const ChipGeometry &picture, bool)
 {
     const int width = picture.area.Width();
     const int blank = picture.binning.bits ? width < 160   ? width + 1131
@@ -121,7 +121,7 @@ constexpr ColorMatrices colors{0x107,
 
 constexpr int gainsPerStep = 5;
 
-Line LineOf(const Share &picture, bool)
+Line LineOf(const ChipGeometry &picture, bool)
 {
     const int width = picture.area.Width();
     return {width < 112 ? 325 : width + 218, 0xD8};

@@ -8,13 +8,13 @@ Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo, .onl
 
 Rect Mt9p111::Align(const Rect &area) const
 {
-    FormatOf(imageFormats, area, share.binning);
+    FormatOf(imageFormats, area, onChip.binning);
     return area;
 }
 
 std::vector<ImageFormat> Mt9p111::Formats() const { return ListFormats(imageFormats, &Format::binned); }
 
-const Format &Mt9p111::FormatNow() const { return FormatOf(imageFormats, share.area, share.binning); }
+const Format &Mt9p111::FormatNow() const { return FormatOf(imageFormats, onChip.area, onChip.binning); }
 
 // ---- Kinds of frames
 

@@ -118,9 +118,9 @@ private:
     void AppendPicture(RegisterBatch &batch) const
     {
         constexpr int dark = 8; // columns and rows before the picture
-        const auto [x, y] = share.Factors();
-        const int left = x * share.area.left + dark, right = x * share.area.right + dark;
-        const int top = y * share.area.top + dark, bottom = y * share.area.bottom + dark;
+        const auto [x, y] = onChip.Factors();
+        const int left = x * onChip.area.left + dark, right = x * onChip.area.right + dark;
+        const int top = y * onChip.area.top + dark, bottom = y * onChip.area.bottom + dark;
         const int lowRowBits = (bottom & 1) << 1 | (top & 1);
         batch.Put(readMode, !IsColor() << 7 | (x > 1) << 5 | (y > 1) << 4);
         batch.Put(windowLowBits, (right & 3) << 4 | (left & 3) << 2 | lowRowBits, 0x3F);

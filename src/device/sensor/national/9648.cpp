@@ -53,7 +53,7 @@ public:
 
     Rect Align(const Rect &area) const override
     {
-        Require(area.left * share.Factors().width % 4 == 0);
+        Require(area.left * onChip.Factors().width % 4 == 0);
         return NationalSensor::Align(area);
     }
 
@@ -131,16 +131,16 @@ private:
 
     void AppendPicture(RegisterBatch &batch) const
     {
-        batch.Put(rowMode, (share.subsampling.FactorY() > 1) << 1 | (share.binning.FactorY() > 1), 0x03);
-        batch.Put(columnMode, (share.subsampling.FactorX() > 1) << 1 | (share.binning.FactorX() > 1), 0x03);
+        batch.Put(rowMode, (onChip.subsampling.FactorY() > 1) << 1 | (onChip.binning.FactorY() > 1), 0x03);
+        batch.Put(columnMode, (onChip.subsampling.FactorX() > 1) << 1 | (onChip.binning.FactorX() > 1), 0x03);
         AppendWindow(batch);
     }
 
     void AppendWindow(RegisterBatch &batch) const
     {
-        const auto [x, y] = share.Factors();
-        const int left = x * share.area.left, end = x * (share.area.right + 1);
-        const int top = y * share.area.top, bottom = y * (share.area.bottom + 1) - 1;
+        const auto [x, y] = onChip.Factors();
+        const int left = x * onChip.area.left, end = x * (onChip.area.right + 1);
+        const int top = y * onChip.area.top, bottom = y * (onChip.area.bottom + 1) - 1;
         batch.Put(windowTop, top >> 3);
         batch.Put(windowBottom, bottom >> 3);
         batch.Put(windowLeft, left >> 3);

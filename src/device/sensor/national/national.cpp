@@ -31,7 +31,7 @@ std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const { return Range
 
 Clocks NationalSensor::PixelClocks() const
 {
-    return {.min = share.Factors().width > 1 ? row.minReducedClock : minClock,
+    return {.min = onChip.Factors().width > 1 ? row.minReducedClock : minClock,
             .max = row.maxClock,
             .standard = row.standardClock,
             .unlocked = clockUnlocked ? unlockedClock : 0};
@@ -39,18 +39,18 @@ Clocks NationalSensor::PixelClocks() const
 
 void NationalSensor::DeriveClock()
 {
-    Require(share.Factors().width == 1 || state.clockMHz >= row.minReducedClock, error::invalidPixelClock);
+    Require(onChip.Factors().width == 1 || state.clockMHz >= row.minReducedClock, error::invalidPixelClock);
     Programmed::DeriveClock();
 }
 
 LineTiming NationalSensor::Timing() const
 {
-    return {.line = (row.lineClocks + row.clocksPerColumn * share.area.Width()) / (state.clockMHz * 1000.0),
-            .height = share.area.Height(),
+    return {.line = (row.lineClocks + row.clocksPerColumn * onChip.area.Width()) / (state.clockMHz * 1000.0),
+            .height = onChip.area.Height(),
             .minBlank = safeTiming ? row.minSafeBlank : row.minBlank,
             .maxBlank = row.maxBlank,
             .minShutter = 1,
-            .maxShutter = std::min(share.area.Height() + state.blank, row.maxShutter)};
+            .maxShutter = std::min(onChip.area.Height() + state.blank, row.maxShutter)};
 }
 
 void NationalSensor::Derive()

@@ -48,7 +48,7 @@ protected:
     void AwaitFrames(int count) const;
 
     LineTiming Timing() const;
-    int ExposedLines() const { return state.shutter ? state.shutter : share.area.Height() + state.blank; }
+    int ExposedLines() const { return state.shutter ? state.shutter : onChip.area.Height() + state.blank; }
 
     static const Wiring wiring;
     RegisterCache chip;

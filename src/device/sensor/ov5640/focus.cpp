@@ -44,8 +44,8 @@ Rect Ov5640::FocusArea() const
         return int(std::lround(double(part) * pixels / FocusWindow::whole));
     };
     const auto [x, y, width, height] = state.module.window;
-    return {at(x, share.area.Width()), at(y, share.area.Height()), at(x + width, share.area.Width()) - 1,
-            at(y + height, share.area.Height()) - 1};
+    return {at(x, onChip.area.Width()), at(y, onChip.area.Height()), at(x + width, onChip.area.Width()) - 1,
+            at(y + height, onChip.area.Height()) - 1};
 }
 
 // Brings lens and search into line with the settings.

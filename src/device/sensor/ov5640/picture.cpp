@@ -23,7 +23,7 @@ Reductions Ov5640::SupportedReductions() const { return {.binning = byTwo}; }
 
 Rect Ov5640::Align(const Rect &area) const
 {
-    FormatOf(imageFormats, area, share.binning);
+    FormatOf(imageFormats, area, onChip.binning);
     return area;
 }
 
@@ -32,7 +32,7 @@ std::vector<ImageFormat> Ov5640::Formats() const
     return ListFormats(imageFormats, [](const Format &format) { return format.binning > 1; });
 }
 
-const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, share.area, share.binning); }
+const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, onChip.area, onChip.binning); }
 
 double Ov5640::MaxZoom() const
 {

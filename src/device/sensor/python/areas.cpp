@@ -66,7 +66,7 @@ PartialReadoutRules PythonSensor::OwnReadoutRules() const
     const bool excluded = state.hdr.on || Is(Prop::CaptureOption);
     return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
             .sensorHeight = model.size.height,
-            .imageHeight = share.area.Height(),
+            .imageHeight = onChip.area.Height(),
             .minLines = MinHeight(),
             .color = IsColor(),
             .secondPlace = true,
@@ -75,7 +75,7 @@ PartialReadoutRules PythonSensor::OwnReadoutRules() const
 
 PythonSensor::LineCrop PythonSensor::AppendWindows(RegisterBatch &batch) const
 {
-    const Rect area = share.SensorArea();
+    const Rect area = onChip.SensorArea();
     const int unit = series.windowUnit;
     std::vector<Rect> windows;
     LineCrop kept;

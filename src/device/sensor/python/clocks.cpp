@@ -108,7 +108,7 @@ void PythonSensor::OnColorMode()
 uint32_t PythonSensor::Converters(uint32_t colorMode, uint32_t mask) const
 {
     const bool raw = formats::LayoutOf(colorMode).raw;
-    if (!raw && IsColor() && (share.SensorArea().Height() == 2 || state.hdr.on)) return 0;
+    if (!raw && IsColor() && (onChip.SensorArea().Height() == 2 || state.hdr.on)) return 0;
     const uint32_t maxOnNetwork = series.kind == Series::large ? 120 : 136;
     const bool tooFast = board.Facts().IsNetwork() ? state.clockMHz > maxOnNetwork : !raw && LinkClass() == 4;
     if (tooFast && !formats::IsPlain(colorMode)) return 0;

@@ -48,7 +48,7 @@ void PythonSensor::CheckExclusions() const
     const bool optionClashes = Is(Prop::CaptureOption) && (state.partial || state.areas.active);
     const bool kneesClash = state.hdr.on && (state.partial || Clock().shortRows);
     const bool blackClashes = !state.automaticBlackLevel && CorrectsNoise();
-    Require(!optionClashes && !kneesClash && !blackClashes && !(share.binning.bits && Clock().shortRows),
+    Require(!optionClashes && !kneesClash && !blackClashes && !(onChip.binning.bits && Clock().shortRows),
             error::notSupported);
     Require(!state.partial || !Is(Prop::LongExposure), error::notSupportedByCamera);
     CheckTestImage();

@@ -46,7 +46,7 @@ KneeLimits PythonSensor::Knees() const
 void PythonSensor::Enable(bool on)
 {
     const bool makesColors = IsColor() && !board.WantsRaw();
-    Require(!on || !(OwnTestImage().image || share.binning.bits || state.partial || makesColors),
+    Require(!on || !(OwnTestImage().image || onChip.binning.bits || state.partial || makesColors),
             error::unspecified);
     Require(!on || !Clock().shortRows, error::notSupported);
     Change(state.hdr.on, on);

@@ -36,9 +36,9 @@ void PythonSensor::WriteNoiseCorrection()
         return;
     }
 
-    AreaGrid::Strips strips{{share.SensorArea().left, share.SensorArea().Width()}};
+    AreaGrid::Strips strips{{onChip.SensorArea().left, onChip.SensorArea().Width()}};
     if (state.areas.active) strips = AreaGrid(state.areas.entries).columns;
-    const int step = share.Factors().width;
+    const int step = onChip.Factors().width;
     std::vector<int> columns;
     for (const auto &[left, width] : strips)
         for (int x = left; x < left + width; x += step) columns.push_back(x);

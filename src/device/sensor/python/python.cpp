@@ -128,7 +128,7 @@ void PythonSensor::ConfigureLink()
 {
     const python::Clock clock = Clock();
     const auto channels = static_cast<uint32_t>(std::countr_zero(clock.channels));
-    const uint32_t reduced = share.Factors().width > 1;
+    const uint32_t reduced = onChip.Factors().width > 1;
     LvdsWords words = LvdsFormat{.clock = clock.link,
                                  .depth = clock.eightBits ? LvdsFormat::eightBits : uint8_t{VX_BIT_DEPTH_10},
                                  .rate = LinkClass(),
@@ -137,7 +137,7 @@ void PythonSensor::ConfigureLink()
     words.control |= channels << 12;
     words.configuration = reduced | (reduced & IsColor()) << 1 |
                           static_cast<uint32_t>(series.kernel / 8) << 2 |
-                          static_cast<uint32_t>(share.area.Width()) << 16;
+                          static_cast<uint32_t>(onChip.area.Width()) << 16;
     words.configurationMask = 0xFFFF000F;
     link.Configure(words);
     board.ResendConfiguration();
@@ -173,7 +173,7 @@ void PythonSensor::Write(Frames frames)
         board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
         board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
         ConfigureLink();
-        WritePartialReadout(board, state.partial, share.area.Height());
+        WritePartialReadout(board, state.partial, onChip.area.Height());
         AppendModes(batch);
         AppendTestImage(batch);
     }
@@ -194,10 +194,10 @@ void PythonSensor::AppendModes(RegisterBatch &batch) const
     const bool largeKnees = series.kind == Series::large && state.hdr.on;
     batch.Write(general,
                 (Clock().shortRows || largeKnees ? 0xC : 0) | (IsTriggered() ? 0x2820 | waitsForTrigger : 0) |
-                    (share.subsampling.bits ? skipsPixels : 0) | (share.binning.bits ? joinsPixels : 0),
+                    (onChip.subsampling.bits ? skipsPixels : 0) | (onChip.binning.bits ? joinsPixels : 0),
                 1, 0x39BC);
     const auto bits = [](ModeWord mode) { return (mode.FactorX() - 1) | (mode.FactorY() - 1) << 1; };
-    batch.Put(integration, bits(share.subsampling) << skippedAxes | bits(share.binning) << joinedAxes,
+    batch.Put(integration, bits(onChip.subsampling) << skippedAxes | bits(onChip.binning) << joinedAxes,
               0x3C00);
     const bool lastPass = state.pass && *state.pass + 1 == Passes().size();
     batch.Write(lineDelay, lastPass ? 0xFF00 : largeKnees ? 0x5000 : Throttle().word);

@@ -53,10 +53,10 @@ python::Timing PythonSensor::TimingOf(bool longExposure) const
 {
     const python::Clock clock = Clock();
     const bool large = series.kind == Series::large, smallKnees = !large && state.hdr.on;
-    const Rect window = share.SensorArea();
+    const Rect window = onChip.SensorArea();
     const Size whole = model.size;
-    const int width = window.Width() / share.subsampling.FactorX(),
-              rows = window.Height() / share.subsampling.FactorY();
+    const int width = window.Width() / onChip.subsampling.FactorX(),
+              rows = window.Height() / onChip.subsampling.FactorY();
     const auto kernels = [&](int columns) { return (columns + series.kernel - 1) / series.kernel; };
 
     python::Timing time;
@@ -93,7 +93,7 @@ python::Timing PythonSensor::TimingOf(bool longExposure) const
         time.marginLines = 21;
     }
 
-    double lines = unread + 0.175 + (share.binning.FactorY() > 1 ? series.binningLines : 0);
+    double lines = unread + 0.175 + (onChip.binning.FactorY() > 1 ? series.binningLines : 0);
     if (const int min = model.areas.min.width; width < 720)
         lines += std::max(84.0 * (720 - width) / (720 - min) -
                               (0.093 - (width - min) * 0.00015) * (whole.height - rows / Readouts()),
@@ -120,7 +120,7 @@ Range PythonSensor::FrameTimes() const
     double max = time.line * maxLines;
     if (state.hdr.on) min += 38 * time.line;
     if (Is(Prop::LongExposure)) {
-        const double needed = state.exposure + (share.binning.FactorY() > 1 ? time.readout : 0);
+        const double needed = state.exposure + (onChip.binning.FactorY() > 1 ? time.readout : 0);
         min = max = std::max(min, std::min(needed, max));
     } else {
         if (!Opts(anyFrameTime)) max = std::min(max, series.longestFrame);
@@ -137,7 +137,7 @@ Range PythonSensor::ExposureRange(bool longExposure) const
     const double line = time.line, offset = time.exposureOffset;
     double min = offset + (IsTriggered() ? 0 : line);
     double max = std::max(state.frameLines - time.marginLines, 0) * line + offset;
-    if (share.binning.FactorY() > 1) max -= time.readout + time.padding + time.before + time.after;
+    if (onChip.binning.FactorY() > 1) max -= time.readout + time.padding + time.before + time.after;
     if (longExposure) max = IsTriggered() ? maxTimed : line * 65535;
     if (!Opts(anyExposure)) {
         const auto cut = [&](double ms) {
@@ -164,8 +164,8 @@ void PythonSensor::Derive()
     if (IsColor()) state.partial.first = RoundDown(state.partial.first, 2); // keeps the colours' pattern
     const PythonState::Basis before =
         std::exchange(state.basis, {state.clockMHz,
-                                    {share.SensorArea().Width(), share.SensorArea().Height()},
-                                    share.subsampling,
+                                    {onChip.SensorArea().Width(), onChip.SensorArea().Height()},
+                                    onChip.subsampling,
                                     bool(state.partial)});
     if (Is(Prop::LongExposure)) {
         state.exposure = WholeExposure(state.exposure);
@@ -215,7 +215,7 @@ double PythonSensor::WholeExposure(double ms) const
 double PythonSensor::OverlapThreshold() const
 {
     const python::Timing time = Timing();
-    const double w = share.SensorArea().Width(), h = share.SensorArea().Height();
+    const double w = onChip.SensorArea().Width(), h = onChip.SensorArea().Height();
     const double lines = (h * 4.74e-08 - 3.58593e-05) * w * w + (0.08323 - h * 0.0001145) * w +
                          (h * 0.0963231198 - 76.38231198);
     return Exposures().max - (13 * time.line + time.readout + std::max(time.after, 0.05)) - lines * time.line;

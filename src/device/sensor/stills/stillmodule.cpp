@@ -191,7 +191,7 @@ void StillModule::Send(const Order &order)
 
 void StillModule::Write(Frames)
 {
-    const Mode mode{{share.area.Width(), share.area.Height()},
+    const Mode mode{{onChip.area.Width(), onChip.area.Height()},
                     state.triggered ? 0 : int(2 * state.frameRate),
                     state.triggered,
                     now.steadies,

@@ -152,7 +152,7 @@ TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> reported, Board &boar
 // here, and corrected once these modes are written.
 AoiLimits TalvoSensor::Limits() const
 {
-    const Size factors = share.Factors();
+    const Size factors = onChip.Factors();
     AoiLimits limits = areas.limits;
     if (factors == areas.factors) return limits;
     for (const auto way : {&Size::width, &Size::height})
@@ -343,16 +343,16 @@ void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
 {
     const bool otherModes = state.binning != was.binning || state.subsampling != was.subsampling;
     const bool otherSize =
-        otherModes || share.area.Width() != was.area.Width() || share.area.Height() != was.area.Height();
+        otherModes || onChip.area.Width() != was.area.Width() || onChip.area.Height() != was.area.Height();
     if (otherSize) WriteMin(camera, {"OffsetX", "OffsetY"});
     if (otherModes) WriteModes(camera);
     if (otherSize) {
-        camera.Set("Width", share.area.Width());
-        camera.Set("Height", share.area.Height());
+        camera.Set("Width", onChip.area.Width());
+        camera.Set("Height", onChip.area.Height());
     }
-    if (otherSize || share.area != was.area) {
-        camera.Set("OffsetX", share.area.left);
-        camera.Set("OffsetY", share.area.top);
+    if (otherSize || onChip.area != was.area) {
+        camera.Set("OffsetX", onChip.area.left);
+        camera.Set("OffsetY", onChip.area.top);
     }
     if (own->mirrors && state.mirror != was.mirror) {
         camera.Set("ReverseX", (state.mirror & VX_MIRROR_LEFT_RIGHT) != 0);
@@ -365,15 +365,15 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
 {
     Require(IsIn(camera, "SequencerMode", "Off"), error::unspecified);
     Require(camera.Find<std::string>("SensorOperationMode") != "Linescan" ||
-                (!share.binning.bits && share.subsampling.FactorY() == 1),
+                (!onChip.binning.bits && onChip.subsampling.FactorY() == 1),
             error::unspecified);
     WriteMin(camera, {"Width", "Height"});
-    if (!share.subsampling.bits)
+    if (!onChip.subsampling.bits)
         WriteMode(camera, subsamplingNames, {}); // for binning may exclude subsampling
-    WriteMode(camera, binningNames, share.binning);
-    WriteMode(camera, subsamplingNames, share.subsampling);
+    WriteMode(camera, binningNames, onChip.binning);
+    WriteMode(camera, subsamplingNames, onChip.subsampling);
 
-    const Size requested = share.Factors();
+    const Size requested = onChip.Factors();
     state.binning = ReadMode(camera, binningNames);
     state.subsampling = ReadMode(camera, subsamplingNames);
     areas = TalvoAreas(camera);
