@@ -36,57 +36,57 @@ Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted)
     return fromFirstByte ? Place() : wanted;
 }
 
-ImageStore::Slot &ImageStore::At(int id) const
+ImageStore::StoredImage &ImageStore::At(int id) const
 {
-    Require(id >= 1 && size_t(id) <= slots.size() && slots[id - 1], error::unknownImage);
-    return *slots[id - 1];
+    Require(id >= 1 && size_t(id) <= images.size() && images[id - 1], error::unknownImage);
+    return *images[id - 1];
 }
 
-std::unique_ptr<ImageStore::Slot> ImageStore::MakeSlot(int width, int height, int bitsPerPixel)
+std::unique_ptr<ImageStore::StoredImage> ImageStore::MakeImage(int width, int height, int bitsPerPixel)
 {
     constexpr size_t cacheLine = 64; // where the conversions write fastest
-    auto slot = std::make_unique<Slot>();
-    slot->image = Describe(width, height, bitsPerPixel);
-    slot->memory = oslib::AllocateMemory(slot->image.bytes, cacheLine);
-    slot->image.pixels = slot->memory.get();
-    std::memset(slot->image.pixels, 0, slot->image.bytes);
-    return slot;
+    auto stored = std::make_unique<StoredImage>();
+    stored->image = Describe(width, height, bitsPerPixel);
+    stored->memory = oslib::AllocateMemory(stored->image.bytes, cacheLine);
+    stored->image.pixels = stored->memory.get();
+    std::memset(stored->image.pixels, 0, stored->image.bytes);
+    return stored;
 }
 
 Image ImageStore::Allocate(int width, int height, int bitsPerPixel)
 {
-    return Add(MakeSlot(width, height, bitsPerPixel));
+    return Add(MakeImage(width, height, bitsPerPixel));
 }
 
 Image ImageStore::Register(int width, int height, int bitsPerPixel, void *pixels)
 {
     Require(pixels != nullptr);
-    auto slot = std::make_unique<Slot>();
-    slot->image = Describe(width, height, bitsPerPixel);
-    slot->image.registered = true;
-    slot->image.pixels = static_cast<uint8_t *>(pixels);
-    std::memset(pixels, 0, slot->image.bytes);
-    return Add(std::move(slot));
+    auto stored = std::make_unique<StoredImage>();
+    stored->image = Describe(width, height, bitsPerPixel);
+    stored->image.registered = true;
+    stored->image.pixels = static_cast<uint8_t *>(pixels);
+    std::memset(pixels, 0, stored->image.bytes);
+    return Add(std::move(stored));
 }
 
-Image ImageStore::Add(std::unique_ptr<Slot> slot)
+Image ImageStore::Add(std::unique_ptr<StoredImage> stored)
 {
     std::lock_guard lock(mutex);
-    auto place = std::find(slots.begin(), slots.end(), nullptr);
-    if (place == slots.end()) place = slots.emplace(place);
-    slot->image.id = static_cast<int>(place - slots.begin()) + 1;
-    *place = std::move(slot);
+    auto place = std::find(images.begin(), images.end(), nullptr);
+    if (place == images.end()) place = images.emplace(place);
+    stored->image.id = static_cast<int>(place - images.begin()) + 1;
+    *place = std::move(stored);
     return (*place)->image;
 }
 
 void ImageStore::Free(int id)
 {
-    std::unique_ptr<Slot> freed; // is destroyed after the lock, so that nobody waits for it
+    std::unique_ptr<StoredImage> freed; // is destroyed after the lock, so that nobody waits for it
     std::unique_lock lock(mutex);
     Claim(lock, {id});
     if (std::erase(ring, id) != 0) next = 0;
     if (last == id) last = 0;
-    freed = std::move(slots[id - 1]);
+    freed = std::move(images[id - 1]);
 }
 
 // Waits until no other thread writes into these images.
@@ -113,16 +113,16 @@ std::optional<Image> ImageStore::Find(int id) const
     std::lock_guard lock(mutex);
     if (id == 0) id = own;
     if (id == 0 && !ring.empty()) id = ring.front();
-    if (id < 1 || size_t(id) > slots.size() || !slots[id - 1]) return {};
-    return slots[id - 1]->image;
+    if (id < 1 || size_t(id) > images.size() || !images[id - 1]) return {};
+    return images[id - 1]->image;
 }
 
 std::optional<Image> ImageStore::FindByAddress(const void *pixels) const
 {
     std::lock_guard lock(mutex);
-    const auto slot =
-        std::ranges::find_if(slots, [=](const auto &s) { return s && s->image.pixels == pixels; });
-    return slot == slots.end() ? std::nullopt : std::optional((*slot)->image);
+    const auto stored =
+        std::ranges::find_if(images, [=](const auto &s) { return s && s->image.pixels == pixels; });
+    return stored == images.end() ? std::nullopt : std::optional((*stored)->image);
 }
 
 ImageStore::Lease ImageStore::Use(int id)
@@ -132,10 +132,10 @@ ImageStore::Lease ImageStore::Use(int id)
     return Lend(At(id));
 }
 
-ImageStore::Lease ImageStore::Lend(Slot &slot)
+ImageStore::Lease ImageStore::Lend(StoredImage &stored)
 {
-    slot.writer = std::this_thread::get_id();
-    return Lease(*this, slot.image);
+    stored.writer = std::this_thread::get_id();
+    return Lease(*this, stored.image);
 }
 
 ImageStore::Lease::Lease(Lease &&other) noexcept
@@ -152,9 +152,9 @@ ImageStore::Lease::~Lease()
 
 void ImageStore::End(Lease &lease)
 {
-    Slot &slot = *slots[lease.image.id - 1];
-    slot.image.frame = lease.image.frame;
-    slot.writer = nobody;
+    StoredImage &stored = *images[lease.image.id - 1];
+    stored.image.frame = lease.image.frame;
+    stored.writer = nobody;
     lease.store = nullptr;
     leaseEnded.notify_all();
 }
@@ -192,20 +192,20 @@ void ImageStore::SetOwn(int width, int height, int bitsPerPixel)
     const auto old = Find(0);
     const bool exists = old && old->own;
     if (exists && old->width == width && old->height == height && old->bitsPerPixel == bitsPerPixel) return;
-    auto slot = MakeSlot(width, height, bitsPerPixel);
-    slot->image.own = true;
-    const int id = exists ? old->id : Add(std::move(slot)).id;
+    auto stored = MakeImage(width, height, bitsPerPixel);
+    stored->image.own = true;
+    const int id = exists ? old->id : Add(std::move(stored)).id;
     std::lock_guard lock(mutex);
     own = id;
     if (!exists) return;
-    slot->image.id = id;
-    slots[id - 1].swap(slot);
+    stored->image.id = id;
+    images[id - 1].swap(stored);
 }
 
 void ImageStore::RemoveOwn()
 {
     std::lock_guard lock(mutex);
-    if (own) slots[std::exchange(own, 0) - 1].reset();
+    if (own) images[std::exchange(own, 0) - 1].reset();
 }
 
 void ImageStore::Rewind()
@@ -220,7 +220,7 @@ std::optional<size_t> ImageStore::UsablePlace(size_t from) const
 {
     for (size_t i = 0; i < ring.size(); i++) {
         const size_t place = (from + i) % ring.size();
-        if (slots[ring[place] - 1]->Usable()) return place;
+        if (images[ring[place] - 1]->Usable()) return place;
     }
     return {};
 }
@@ -279,11 +279,11 @@ ImageStore::Progress ImageStore::GetProgress() const
 }
 
 // For a thread that is about to keep others from writing into the image.
-ImageStore::Slot &ImageStore::Unwritten(int id) const
+ImageStore::StoredImage &ImageStore::Unwritten(int id) const
 {
-    Slot &slot = At(id);
-    Require(slot.writer == nobody || slot.writer == std::this_thread::get_id(), error::imageLocked);
-    return slot;
+    StoredImage &stored = At(id);
+    Require(stored.writer == nobody || stored.writer == std::this_thread::get_id(), error::imageLocked);
+    return stored;
 }
 
 void ImageStore::LockImage(int id)
@@ -295,11 +295,11 @@ void ImageStore::LockImage(int id)
 void ImageStore::UnlockImage(int id)
 {
     std::lock_guard lock(mutex);
-    Slot &slot = At(id);
-    if (slot.queued == Queued::Taken)
-        slot.queued = Queued::No;
-    else if (slot.locks > 0)
-        slot.locks--;
+    StoredImage &stored = At(id);
+    if (stored.queued == Queued::Taken)
+        stored.queued = Queued::No;
+    else if (stored.locks > 0)
+        stored.locks--;
 }
 
 void ImageStore::SetQueued(int id, Queued state)
@@ -311,8 +311,8 @@ void ImageStore::SetQueued(int id, Queued state)
 void ImageStore::EndQueue()
 {
     std::lock_guard lock(mutex);
-    for (const auto &slot : slots)
-        if (slot) slot->queued = Queued::No;
+    for (const auto &stored : images)
+        if (stored) stored->queued = Queued::No;
 }
 
 ImageLock::ImageLock(ImageStore &store, int id) : store(store), id(id)
@@ -325,5 +325,5 @@ ImageLock::ImageLock(ImageStore &store, int id) : store(store), id(id)
 ImageLock::~ImageLock()
 {
     std::lock_guard lock(store.mutex);
-    store.slots[id - 1]->locks--; // a locked image can't have been freed
+    store.images[id - 1]->locks--; // a locked image can't have been freed
 }

@@ -123,7 +123,7 @@ public:
 
 private:
     friend class ImageLock;
-    struct Slot {
+    struct StoredImage {
         Image image;
         oslib::Memory memory; // none if the application owns the pixels
         unsigned locks = 0;
@@ -132,11 +132,11 @@ private:
         bool Usable() const { return locks == 0 && queued == Queued::No && writer == std::thread::id(); }
     };
 
-    Slot &At(int id) const;
-    Slot &Unwritten(int id) const;
-    static std::unique_ptr<Slot> MakeSlot(int width, int height, int bitsPerPixel);
-    Image Add(std::unique_ptr<Slot> slot);
-    Lease Lend(Slot &slot);
+    StoredImage &At(int id) const;
+    StoredImage &Unwritten(int id) const;
+    static std::unique_ptr<StoredImage> MakeImage(int width, int height, int bitsPerPixel);
+    Image Add(std::unique_ptr<StoredImage> stored);
+    Lease Lend(StoredImage &stored);
     void WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void Claim(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void End(Lease &lease);
@@ -145,7 +145,8 @@ private:
 
     mutable std::mutex mutex;
     std::condition_variable leaseEnded;
-    std::vector<std::unique_ptr<Slot>> slots; // of id 1, 2, ...; the lowest free one is the next to be taken
+    // Of id 1, 2, ...; the lowest free one is the next to be taken.
+    std::vector<std::unique_ptr<StoredImage>> images;
     std::vector<int> ring;
     size_t next = 0; // place in the ring for the next frame
     int last = 0;    // image filled last; 0: none since the ring was rewound
