@@ -1,7 +1,7 @@
 // What is set of network, bus, serial port and identities is read back through another door.
 #include "api/frame.h"
 #include "cameraevents.h"
-#include "device/closed/settingsblock.h"
+#include "device/unopened/settingsblock.h"
 #include "oslib/pci.h"
 #include "simulatedcameras.h"
 #include <arpa/inet.h>

@@ -1,5 +1,5 @@
 // The search for the fastest pixel clock, in its new form and its old one.
-#include "device/conduct/fastestclock.h"
+#include "device/coordination/fastestclock.h"
 #include "api/sensor.h"
 #include <algorithm>
 

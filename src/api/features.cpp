@@ -1,6 +1,6 @@
 // Device features: numbered functions of the camera's board and sensor.
 #include "api/sensor.h"
-#include "device/closed/imagememoryswitch.h"
+#include "device/unopened/imagememoryswitch.h"
 
 using namespace api;
 

@@ -1,6 +1,6 @@
 // What a camera keeps without power: the regions that applications may use, and its areas by number.
 #include "api/sensor.h"
-#include "device/closed/netconfig.h"
+#include "device/unopened/netconfig.h"
 #include "devicedriver/message.h"
 
 namespace {

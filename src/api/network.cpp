@@ -1,6 +1,6 @@
 // Configuring the network's adapters and cameras. A command is a row that tells which request it becomes.
 #include "api/frame.h"
-#include "device/closed/netconfig.h"
+#include "device/unopened/netconfig.h"
 #include "devicedriver/message.h"
 #include <cstring>
 

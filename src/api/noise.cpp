@@ -1,6 +1,6 @@
 // The noise of a sensor's columns.
 #include "api/sensor.h"
-#include "device/conduct/noisecalibration.h"
+#include "device/coordination/noisecalibration.h"
 #include "device/onboard/noisetables.h"
 #include "device/sensor/noisecalibration.h"
 

@@ -1,9 +1,9 @@
 // For those who know the hardware: registers of board and sensor, and the devices on the camera's buses.
 #include "api/frame.h"
 #include "core/settings.h"
-#include "device/closed/netconfig.h"
 #include "device/sensor/registermap.h"
 #include "device/sensor/timinggenerator.h"
+#include "device/unopened/netconfig.h"
 #include <cstring>
 
 namespace {

@@ -1,6 +1,6 @@
 // A camera's serial port. It is reached through the system driver, so the camera need not be open.
 #include "api/frame.h"
-#include "device/closed/settingsblock.h"
+#include "device/unopened/settingsblock.h"
 #include "devicedriver/networkrecords.h"
 #include <cstring>
 #include <utility>

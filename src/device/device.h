@@ -1,4 +1,4 @@
-// One open camera. It owns its parts and conducts them: the parts do not know each other.
+// One open camera. It owns its parts and coordinates them: the parts do not know each other.
 #pragma once
 #include "core/errors.h"
 #include "core/library.h"
@@ -140,7 +140,8 @@ private:
     void SetUpCapture();
     void SetUpSensor(bool starts);
     void SetUpLens();
-    // What the camera does for its sensor and its sequencer (conduct/sensorowner.cpp, sequencerowner.cpp).
+    // What the camera does for its sensor and its sequencer (coordination/sensorowner.cpp,
+    // sequencerowner.cpp).
     std::unique_ptr<sensor::Owner> MakeSensorOwner();
     std::unique_ptr<sequencer::Camera> MakeSequencerOwner();
     void ReadStatus();

@@ -1,8 +1,8 @@
-#include "device/closed/imagememoryswitch.h"
+#include "device/unopened/imagememoryswitch.h"
 #include "core/errors.h"
 #include "core/settings.h"
 #include "device/cameralist.h"
-#include "device/closed/settingsblock.h"
+#include "device/unopened/settingsblock.h"
 #include "devicedriver/boards.h"
 
 using namespace devicedriver;

@@ -1,4 +1,4 @@
-#include "device/conduct/noisecalibration.h"
+#include "device/coordination/noisecalibration.h"
 #include "device/device.h"
 #include "device/onboard/noisetables.h"
 #include "device/parameters/parameters.h"

@@ -1,6 +1,6 @@
 // What a camera does for its lens board.
-#include "device/closed/netconfig.h"
 #include "device/device.h"
+#include "device/unopened/netconfig.h"
 
 using namespace devicedriver;
 

@@ -1,7 +1,7 @@
 // What a camera does for its sensor layer: each request goes to the part that it concerns.
-#include "device/closed/netconfig.h"
 #include "device/device.h"
 #include "device/facts.h"
+#include "device/unopened/netconfig.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "device/conduct/fastestclock.h"
+#include "device/coordination/fastestclock.h"
 #include "device/device.h"
 #include "oslib/time.h"
 #include <algorithm>

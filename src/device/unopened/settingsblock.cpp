@@ -1,4 +1,4 @@
-#include "device/closed/settingsblock.h"
+#include "device/unopened/settingsblock.h"
 #include "device/cameralist.h"
 
 using devicedriver::memoryMap, devicedriver::SettingsBlock;

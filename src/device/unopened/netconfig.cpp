@@ -1,4 +1,4 @@
-#include "device/closed/netconfig.h"
+#include "device/unopened/netconfig.h"
 #include "device/cameralist.h"
 #include "devicedriver/message.h"
 #include <cstring>
