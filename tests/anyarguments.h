@@ -1,7 +1,7 @@
 // An application that passes anything to an open camera. Each record is just as long as it is said to be, so
 // that the address sanitizer sees any step beyond it. --gtest_random_seed gives other calls, and many more.
 #pragma once
-#include "api/frame.h"
+#include "api/call.h"
 #include <climits>
 #include <deque>
 #include <fstream>

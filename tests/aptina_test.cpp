@@ -1,5 +1,5 @@
 // The Aptina 1590 on both of its links.
-#include "api/frame.h"
+#include "api/call.h"
 #include "core/library.h"
 #include "device/hotpixels/places.h"
 #include "devicedriver/simulation/places.h"

@@ -1,5 +1,5 @@
 // The automatics as applications see them, and what they measure in a picture.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "oslib/time.h"

@@ -1,5 +1,5 @@
 // Capturing and triggering as an application does it.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "simulatedcameras.h"
 #include <thread>

@@ -1,5 +1,5 @@
 // The CMOSIS sensors: their numbers, and that the simulated chip does what the library tells.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/sensor/cmosis/cmosis.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"

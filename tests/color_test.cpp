@@ -1,5 +1,5 @@
 // How applications choose the colours of live pictures and convert stored raw images.
-#include "api/frame.h"
+#include "api/call.h"
 #include "simulatedcameras.h"
 #include <algorithm>
 #include <set>

@@ -1,5 +1,5 @@
 // White balance by hand, as applications ask for it.
-#include "api/frame.h"
+#include "api/call.h"
 #include "simulatedcameras.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Curves and gamma: where they go, what they do to pictures, and their files.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "driverbetween.h"

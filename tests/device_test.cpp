@@ -1,5 +1,5 @@
 // Cameras are found, opened and closed, get lost and come back.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "core/log.h"
 #include "devicedriver/simulation/driver.h"

@@ -1,5 +1,5 @@
 // All settings of a camera at once: collected, applied, refused, and brought back after unplugging.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "simulatedcameras.h"
 

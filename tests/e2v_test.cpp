@@ -1,5 +1,5 @@
 // The e2v sensors: their numbers, and that the simulated chip does what the library tells.
-#include "api/frame.h"
+#include "api/call.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"
 #include "simulatedcameras.h"

@@ -1,5 +1,5 @@
 // Events and messages of a camera.
-#include "api/frame.h"
+#include "api/call.h"
 #include <gtest/gtest.h>
 #include <sys/eventfd.h>
 #include <thread>

@@ -1,5 +1,5 @@
 // The search for the fastest pixel clock, on cameras that lose frames above one.
-#include "api/frame.h"
+#include "api/call.h"
 #include "simulatedcameras.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Hot pixels as applications meet them: lists, their places in frames, their files, and the camera's memory.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "device/hotpixels/listfile.h"
 #include "devicedriver/simulation/defects.h"

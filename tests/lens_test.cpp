@@ -1,5 +1,5 @@
 // The liquid lens: how it is moved, what vx_Focus takes, and whole runs on the simulated camera.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "simulatedcameras.h"
 #include <random>

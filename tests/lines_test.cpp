@@ -1,5 +1,5 @@
 // Lines, PWM, LED, registers and buses, as applications use them.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "device/sensor/registermap.h"
 #include "devicedriver/simulation/driver.h"

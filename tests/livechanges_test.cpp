@@ -1,5 +1,5 @@
 // Settings that change under a live picture, while one request after the other fails.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorcamera.h"

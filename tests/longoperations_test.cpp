@@ -1,6 +1,6 @@
 // The search for the fastest clock and the calibration of the column noise need the whole camera for seconds.
 // Whatever becomes of them, the application finds its camera as it was.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"

@@ -1,6 +1,6 @@
 // A simulated camera module, opened as applications do, and what its pictures show.
 #pragma once
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "simulatedcameras.h"
 

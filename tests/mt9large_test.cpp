@@ -1,5 +1,5 @@
 // The two large Micron sensors: MT9P001 and MT9J001.
-#include "api/frame.h"
+#include "api/call.h"
 #include "core/library.h"
 #include "device/sensor/formats.h"
 #include "micronbench.h"

@@ -1,6 +1,6 @@
 // The National sensors, the fx4 and the NSC1003: their numbers, and that the simulated chips do what the
 // library tells.
-#include "api/frame.h"
+#include "api/call.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"
 #include "simulatedcameras.h"

@@ -1,5 +1,5 @@
 // What is set of network, bus, serial port and identities is read back through another door.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "device/unopened/settingsblock.h"
 #include "oslib/pci.h"

@@ -1,5 +1,5 @@
 // The display modes that OpenGL draws, read back from an X server.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "device/capture/files/imagefile.h"
 #include "device/device.h"

@@ -1,5 +1,5 @@
 // Parameter sets in files and in the camera, and the way back to the defaults.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/parameters/parameterrows.h"
 #include "simulatedcameras.h"
 #include <random>

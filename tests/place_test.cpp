@@ -1,5 +1,5 @@
 // Pictures that lie in their image memory where their area lies on the sensor.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/autocontrol/picture.h"
 #include "device/focus/sharpness.h"
 #include "simulatedcameras.h"

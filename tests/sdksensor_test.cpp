@@ -1,5 +1,5 @@
 // Cameras behind the SDK as applications set them, with a look at what the camera and its picture make of it.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"

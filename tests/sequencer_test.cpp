@@ -1,5 +1,5 @@
 // The sequencer as applications use it: what the frames show, what is refused, and its file.
-#include "api/frame.h"
+#include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"

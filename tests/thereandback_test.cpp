@@ -1,5 +1,5 @@
 // Changes that lead back: whatever was set in between, the camera does what it did before.
-#include "api/frame.h"
+#include "api/call.h"
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
 #include <random>

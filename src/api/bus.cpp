@@ -1,5 +1,5 @@
 // The bus of a camera: its speed, leaving it and coming back; and network cameras that stay started.
-#include "api/frame.h"
+#include "api/call.h"
 #include "devicedriver/message.h"
 #include "devicedriver/networkrecords.h"
 #include "devicedriver/talvo/identity.h"

@@ -1,6 +1,6 @@
 // Finding, opening and closing cameras, and what the application can know of them.
+#include "api/call.h"
 #include "api/display.h"
-#include "api/frame.h"
 #include "device/cameralist.h"
 #include "device/facts.h"
 #include "device/parameters/parameters.h"

@@ -1,5 +1,5 @@
 // Starting and stopping captures, their time-outs, and what is known of their losses.
-#include "api/frame.h"
+#include "api/call.h"
 
 static_assert(sizeof(VxCaptureErrors) == 1088);
 

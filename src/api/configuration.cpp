@@ -1,5 +1,5 @@
 // The switches of the whole library, and those of its drivers.
-#include "api/frame.h"
+#include "api/call.h"
 #include "core/settings.h"
 #include "device/parameterchoices.h"
 #include "devicedriver/networkrecords.h"

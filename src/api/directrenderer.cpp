@@ -1,7 +1,7 @@
 // vx_DirectRenderer: overlay, scaling and window of the display modes VX_DISPLAY_BLENDED and
 // VX_DISPLAY_OPENGL; in the other modes, a window for any images.
+#include "api/call.h"
 #include "api/display.h"
-#include "api/frame.h"
 #include "device/capture/files/imagefile.h"
 #include "formats/formats.h"
 

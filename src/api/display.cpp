@@ -1,6 +1,6 @@
 // Pictures in windows: the display mode, and what the processor paints.
 #include "api/display.h"
-#include "api/frame.h"
+#include "api/call.h"
 
 using namespace api;
 

@@ -1,6 +1,6 @@
 // The drawing layer: the overlay of the display mode VX_DISPLAY_LAYER.
+#include "api/call.h"
 #include "api/display.h"
-#include "api/frame.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Events, messages and callbacks.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/cameralist.h"
 
 static_assert(sizeof(VxRawFrame) == 32 && sizeof(VxCallback) == 32);

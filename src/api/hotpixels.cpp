@@ -1,5 +1,5 @@
 // Hot pixels: how they are corrected, and their lists.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/facts.h"
 #include "device/hotpixels/listfile.h"
 #include "device/sensor/timinggenerator.h"

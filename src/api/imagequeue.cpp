@@ -1,5 +1,5 @@
 // The queue that hands pictures to the application one by one.
-#include "api/frame.h"
+#include "api/call.h"
 #include <cstdlib>
 
 static_assert(sizeof(VxNextImage) == 24);

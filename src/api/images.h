@@ -1,6 +1,6 @@
 // What is common to the exports that take an image memory.
 #pragma once
-#include "api/frame.h"
+#include "api/call.h"
 
 namespace api {
 

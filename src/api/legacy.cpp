@@ -1,5 +1,5 @@
 // Exports of former hardware: they check the handle and write the log as all do, and give a fixed answer.
-#include "api/frame.h"
+#include "api/call.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The sharpness of parts of an image.
-#include "api/frame.h"
+#include "api/call.h"
 
 namespace {
 

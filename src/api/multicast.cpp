@@ -1,5 +1,5 @@
 // Cameras that send to a group: watching those of other computers, and telling one's own to.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/unopened/netconfig.h"
 #include "devicedriver/message.h"
 #include "devicedriver/multicast/settings.h"

@@ -1,5 +1,5 @@
 // Configuring the network's adapters and cameras. A command is a row that tells which request it becomes.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/unopened/netconfig.h"
 #include "devicedriver/message.h"
 #include <cstring>

@@ -1,6 +1,6 @@
 // All settings at once: the defaults, and parameter sets.
 #include "device/parameters/parameters.h"
-#include "api/frame.h"
+#include "api/call.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The power that a camera draws. Its profiles are single bits.
-#include "api/frame.h"
+#include "api/call.h"
 #include "oslib/time.h"
 #include <bit>
 

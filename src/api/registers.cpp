@@ -1,5 +1,5 @@
 // For those who know the hardware: registers of board and sensor, and the devices on the camera's buses.
-#include "api/frame.h"
+#include "api/call.h"
 #include "core/settings.h"
 #include "device/sensor/registermap.h"
 #include "device/sensor/timinggenerator.h"

@@ -1,6 +1,6 @@
 // What the exports around the sensor and its pictures share.
 #pragma once
-#include "api/frame.h"
+#include "api/call.h"
 #include "core/log.h"
 
 namespace api {

@@ -1,5 +1,5 @@
 // Sets of settings that the camera goes through from frame to frame.
-#include "api/frame.h"
+#include "api/call.h"
 #include <cstring>
 
 namespace {

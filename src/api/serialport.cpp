@@ -1,5 +1,5 @@
 // A camera's serial port. It is reached through the system driver, so the camera need not be open.
-#include "api/frame.h"
+#include "api/call.h"
 #include "device/unopened/settingsblock.h"
 #include "devicedriver/networkrecords.h"
 #include <cstring>

@@ -1,5 +1,5 @@
 // How frames travel to the computer, and the images that stay in the camera until they are asked for.
-#include "api/frame.h"
+#include "api/call.h"
 
 namespace {
 

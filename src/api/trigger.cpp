@@ -1,5 +1,5 @@
 // What starts a frame, and the global shutter.
-#include "api/frame.h"
+#include "api/call.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The internal result codes, the exception that carries one, and their way out to the application.
-// Inside the library a failure is thrown; the frame around each export turns it into a code again.
+// Inside the library a failure is thrown; the wrapper around each export turns it into a code again.
 #pragma once
 #include <exception>
 #include <source_location>

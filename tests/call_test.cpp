@@ -1,5 +1,5 @@
-// The frame around each export, and the lock of each handle.
-#include "api/frame.h"
+// The wrapper around each export, and the lock of each handle.
+#include "api/call.h"
 #include "cameraevents.h"
 #include <barrier>
 #include <fstream>
@@ -7,7 +7,7 @@
 #include <thread>
 #include <unistd.h>
 
-TEST(Frame, AnswersOfFormerHardware)
+TEST(Call, AnswersOfFormerHardware)
 {
     EXPECT_EQ(vx_SetHue(0, 5), 1);
     EXPECT_EQ(vx_SetHue(128, 5), 1);
@@ -31,7 +31,7 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetHue(handle, VX_QUERY), 1);
 }
 
-TEST(Frame, ACommandGetsOnlyRecordsThatItsRowsTake)
+TEST(Call, ACommandGetsOnlyRecordsThatItsRowsTake)
 {
     static constexpr CommandOf<size_t &> table[] = {
         Row(1, [](size_t &seen) { seen = 100; }),
@@ -65,7 +65,7 @@ TEST(Frame, ACommandGetsOnlyRecordsThatItsRowsTake)
 }
 
 // Calls on one handle run one after another, calls on different handles side by side.
-TEST(ThreadsFrame, EachHandleHasItsOwnLock)
+TEST(ThreadsCall, EachHandleHasItsOwnLock)
 {
     const int first = CLibrary::Instance().Add(std::make_shared<CDevice>());
     const int second = CLibrary::Instance().Add(std::make_shared<CDevice>());
@@ -89,7 +89,7 @@ bool IsAsleep(pid_t thread)
 }
 
 // A thread that makes one call after another doesn't keep others out.
-TEST(ThreadsFrame, CallsComeInTheirOrder)
+TEST(ThreadsCall, CallsComeInTheirOrder)
 {
     const int handle = CLibrary::Instance().Add(std::make_shared<CDevice>());
     int turns = 0, inOrder = 0; // under the handle's lock
@@ -109,7 +109,7 @@ TEST(ThreadsFrame, CallsComeInTheirOrder)
     EXPECT_GT(inOrder, 10);
 }
 
-TEST(ThreadsFrame, ACallbackGivesUpInsteadOfWaitingForItsOwnCaller)
+TEST(ThreadsCall, ACallbackGivesUpInsteadOfWaitingForItsOwnCaller)
 {
     const int handle = CLibrary::Instance().Add(std::make_shared<CDevice>());
     CameraApiLock held(handle);

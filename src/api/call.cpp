@@ -1,4 +1,4 @@
-#include "api/frame.h"
+#include "api/call.h"
 #include "core/log.h"
 #include <unistd.h>
 
