@@ -41,7 +41,7 @@ public:
     void Draw(uint8_t *buffer, uint32_t frame);
 
 private:
-    simulation::Readout Look() override { return shot->chip; }
+    simulation::Readout GetReadout() override { return shot->chip; }
     std::array<double, 3> ColorGains() override { return shot->gains; }
     const simulation::Scene &GetScene() override { return scene ? *scene : scene.emplace(model, IsColor()); }
 

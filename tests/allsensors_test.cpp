@@ -118,7 +118,7 @@ public:
     Sight Look(bool withRegisters = true)
     {
         return {base.GetSettings(),
-                simulated->Look(),
+                simulated->GetReadout(),
                 camera.picture,
                 simulated->ColorGains(),
                 {camera.exposure, camera.frameRate, base.Chip().FrameTimes().min},
@@ -396,15 +396,15 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
         };
         for (const auto &[right, down] : {std::pair(3, 5), {9, 5}, {9, 8}, {2, 3}, {0, 0}}) {
             SCOPED_TRACE(testing::Message() << right << ", " << down);
-            const Readout before = walk.simulated->Look();
+            const Readout before = walk.simulated->GetReadout();
             std::vector<Readout> between;
             walk.spy->beforeEachRequest = [&] {
-                between.push_back(walk.simulated->Look());
+                between.push_back(walk.simulated->GetReadout());
                 EXPECT_EQ(std::pair(walk.camera.stopped, walk.camera.suspended), std::pair(0, 0));
             };
             walk.base.MoveAoi(right * step.width, down * step.height);
             walk.spy->beforeEachRequest = nullptr;
-            const Readout after = walk.simulated->Look();
+            const Readout after = walk.simulated->GetReadout();
             EXPECT_TRUE(after != before);
             // Where the board cuts the area out of the sensor's lines and columns, that takes a request of
             // its own.

@@ -45,7 +45,7 @@ struct Bench : SensorBench<Watcher, OtherAddress> {
     }
     void ExpectChipToAgree()
     {
-        const simulation::Readout chip = simulated->Look();
+        const simulation::Readout chip = simulated->GetReadout();
         EXPECT_TRUE(chip.awake);
         EXPECT_NEAR(chip.frameTime * base.GetFrameRate(), 1, 1e-9);
         EXPECT_NEAR(1000 * chip.exposure, base.GetExposure(), 1e-6);
@@ -112,7 +112,7 @@ TEST(AptinaChip, HasItsWindowAndGainsInItsRegisters)
     for (const bool byBoard : {false, true}) {
         wide.base.Registers().WriteChipRegister(0x8001, byBoard);
         EXPECT_EQ(wide.simulated->ColorGains()[0], byBoard ? 4 : 1);
-        EXPECT_NEAR(wide.simulated->Look().colorGains[0], byBoard ? 1 : 4, 0.01);
+        EXPECT_NEAR(wide.simulated->GetReadout().colorGains[0], byBoard ? 1 : 4, 0.01);
     }
     wide.base.Registers().WriteChipRegister(0x8301, 4);
     EXPECT_EQ(wide.base.Chip().PixelClock(), 124u);
@@ -135,8 +135,8 @@ TEST(AptinaChip, PutsHotPixelsWhereTheLibraryLooksForThem)
                 bench.base.SetSubsampling({subsampling});
                 bench.base.SetMirror(mirror);
                 bench.base.SetAoi(RectOf(16, 8, 328, 240));
-                const simulation::Places places(bench.simulated->Look(), {328, 240, 16, 8, 328, 8, 1, 1},
-                                                true);
+                const simulation::Places places(bench.simulated->GetReadout(),
+                                                {328, 240, 16, 8, 328, 8, 1, 1}, true);
                 const int before = bench.camera.picture.padding.before;
                 for (uint16_t x = 40; x < 44; x++) {
                     const auto repairs = hotpixels::RepairsOf(

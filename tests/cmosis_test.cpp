@@ -56,7 +56,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
             for (const double requested : {5.0, 1000.0}) {
                 const double fps = base.SetFrameRate(requested),
                              ms = base.SetExposure(requested < 10 ? 3 : 0);
-                const simulation::Readout chip = bench.simulated->Look();
+                const simulation::Readout chip = bench.simulated->GetReadout();
                 EXPECT_TRUE(chip.awake);
                 EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);
                 EXPECT_NEAR(chip.frameTime, 1 / fps, 70e-6); // one step of the pause between frames
@@ -174,7 +174,7 @@ TEST_F(CmosisSettings, CompatibilityModeIsForTheOlderNetworkBoard)
         bench.base.SetPixelClock(80);
         EXPECT_NEAR(bench.base.Chip().Exposures().min, (16 / lanes + 4.3) * 0.129 * lanes / 80, 1e-12);
         const double ms = bench.base.SetExposure(3);
-        EXPECT_NEAR(bench.simulated->Look().exposure * 1000, ms, 1e-9);
+        EXPECT_NEAR(bench.simulated->GetReadout().exposure * 1000, ms, 1e-9);
     }
 }
 

@@ -156,7 +156,7 @@ TEST(E2v, ShowsWhiteAsTheWhiteTestImage)
     for (const uint16_t id : {80, 108}) {
         Bench bench(id);
         bench.base.SetSensorTestImage(VX_TEST_IMAGE_WHITE, 0);
-        const simulation::Readout chip = bench.simulated->Look();
+        const simulation::Readout chip = bench.simulated->GetReadout();
         EXPECT_EQ(std::pair(chip.test, chip.testLevel), std::pair(simulation::Readout::Test::Level, 1.0))
             << id;
     }
@@ -182,7 +182,7 @@ TEST(E2v, KeepsTheTimesThatItTells)
             if (!below(4)) bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
             const double fps = base.SetFrameRate(0.3 + below(3) * below(300)),
                          ms = base.SetExposure(below(900) / 7.0);
-            const simulation::Readout chip = bench.simulated->Look();
+            const simulation::Readout chip = bench.simulated->GetReadout();
             EXPECT_NEAR(chip.frameTime * chip.frames * fps, 1, 1e-9);
             EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);
             EXPECT_EQ(chip.rows.strips[0].size * chip.frames, base.GetPicture().area.Height());
@@ -280,7 +280,7 @@ TEST(E2v, LetsTheFrameFollowALongExposure)
     bench.base.SetPixelClock(10);
     bench.base.Set(Prop::LongExposure, 1);
     EXPECT_NEAR(bench.base.SetExposure(20'000), 10'000, 0.01);
-    EXPECT_NEAR(bench.simulated->Look().frameTime, 10, 0.001);
+    EXPECT_NEAR(bench.simulated->GetReadout().frameTime, 10, 0.001);
     bench.base.Set(Prop::LongExposure, 0);
     EXPECT_NEAR(bench.base.GetFrameRate(), 1, 0.001);
     EXPECT_NEAR(bench.base.GetExposure(), 1000, 0.2);

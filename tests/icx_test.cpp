@@ -56,7 +56,7 @@ struct Rig : SensorBench<Camera, Tap> {
         change(block);
         driver.WriteMemory(memoryMap.ad9895Calibration, BytesOf(block));
     }
-    int FirstColumn() { return simulated->Look().columns.strips[0].first; }
+    int FirstColumn() { return simulated->GetReadout().columns.strips[0].first; }
 };
 
 class Icx : public SimulatedCameras {
@@ -185,10 +185,10 @@ TEST_F(Icx, TellsWhatTheChipDoes)
                 EXPECT_NEAR(reported, ms, (triggered ? 2 : 1) * line);
                 EXPECT_EQ(base.SetExposure(reported), reported);
                 // With a trigger the firmware has other uses for the second pulse.
-                EXPECT_NEAR(rig.simulated->Look().exposure * 1000, reported,
+                EXPECT_NEAR(rig.simulated->GetReadout().exposure * 1000, reported,
                             triggered ? std::min(line * 1.001, reported / 10) : 1e-9);
             }
-            const simulation::Readout now = rig.simulated->Look();
+            const simulation::Readout now = rig.simulated->GetReadout();
             EXPECT_NEAR(now.frameTime, 1 / rate, 1e-12);
             EXPECT_EQ(
                 std::tuple(now.columns.strips[0].first, now.rows.strips[0].first, now.factorY, now.average),
@@ -203,15 +203,15 @@ TEST_F(Icx, AmplifiesAsItSays)
     EXPECT_EQ(color.Open().Chip().GainFactors(100), (std::array<uint32_t, 4>{759, 416, 416, 416}));
     EXPECT_EQ(mono.Open().Chip().GainFactors(50), (std::array<uint32_t, 4>{323, 100, 100, 100}));
     color.opened->SetHardwareGain({50, 0, 0, 50});
-    EXPECT_NEAR(color.simulated->Look().gain, 2.745, 0.005);
-    EXPECT_NEAR(color.simulated->Look().colorGains[2], 2.04, 0.005);
-    EXPECT_EQ(color.simulated->Look().colorGains[0], 1);
+    EXPECT_NEAR(color.simulated->GetReadout().gain, 2.745, 0.005);
+    EXPECT_NEAR(color.simulated->GetReadout().colorGains[2], 2.04, 0.005);
+    EXPECT_EQ(color.simulated->GetReadout().colorGains[0], 1);
     EXPECT_EQ(CodeOf([&] { color.opened->Set(Prop::GainBoost, 1); }), error::notSupportedByCamera);
     mono.opened->Set(Prop::GainBoost, 1);
-    EXPECT_NEAR(mono.simulated->Look().gain, 1.95, 0.005);
+    EXPECT_NEAR(mono.simulated->GetReadout().gain, 1.95, 0.005);
     for (const uint32_t image : {1, 2, 0}) {
         mono.opened->SetSensorTestImage(image, 0);
-        const simulation::Readout now = mono.simulated->Look();
+        const simulation::Readout now = mono.simulated->GetReadout();
         EXPECT_EQ(std::pair(now.test == simulation::Readout::Test::Level, now.testLevel),
                   std::pair(image != 0, 1.0 * (image == 1)));
     }
@@ -358,7 +358,7 @@ TEST_F(Icx, WakesWithWhateverItsCalibrationHolds)
         });
         CSensorBase &base = rig.Open();
         base.SetPixelClock(base.Chip().PixelClocks().min);
-        EXPECT_TRUE(rig.simulated->Look().awake);
+        EXPECT_TRUE(rig.simulated->GetReadout().awake);
     }
 }
 

@@ -21,7 +21,7 @@ struct Bench : SensorBench<> {
         base.Command(Group::Feature, number, std::as_writable_bytes(std::span(record)));
         return record;
     }
-    simulation::Readout Look() { return simulated->Look(); }
+    simulation::Readout GetReadout() { return simulated->GetReadout(); }
 
     CSensorBase &base = Open();
 };
@@ -71,8 +71,8 @@ TEST(ImxSensors, OpenWithTheNumbersOfTheirModel)
         EXPECT_EQ(chip.Limits().min, row.minArea);
         EXPECT_EQ(chip.Limits().max, row.size);
         // The chip does what the library says.
-        EXPECT_NEAR(bench.Look().frameTime, 1 / row.frameRate, 1e-6);
-        EXPECT_NEAR(bench.Look().exposure * 1000, row.exposure, 0.05);
+        EXPECT_NEAR(bench.GetReadout().frameTime, 1 / row.frameRate, 1e-6);
+        EXPECT_NEAR(bench.GetReadout().exposure * 1000, row.exposure, 0.05);
         EXPECT_EQ(bench.camera.suspended, 0);
 
         EXPECT_EQ(Bench(row.id - 1, network).base.Chip().PixelClocks().standard, row.networkClock);
@@ -86,7 +86,7 @@ TEST(ImxSensors, ExposeForSecondsWithLongExposure)
     bench.base.Set(Prop::LongExposure, 1);
     EXPECT_NEAR(bench.base.SetExposure(5000), 5000, 0.01);
     EXPECT_NEAR(bench.base.GetFrameRate(), 0.2, 1e-4);
-    EXPECT_NEAR(bench.Look().exposure, 5, 0.001);
+    EXPECT_NEAR(bench.GetReadout().exposure, 5, 0.001);
     bench.base.Set(Prop::LongExposure, 0);
     EXPECT_LT(bench.base.GetExposure(), 1000);
 }
@@ -112,7 +112,7 @@ TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
             const double exposure = bench.base.SetExposure(requested);
             EXPECT_NEAR(exposure, requested, bench.base.Chip().Exposures().step);
             EXPECT_EQ(bench.base.SetExposure(exposure), exposure);
-            EXPECT_NEAR(bench.Look().exposure * 1000, exposure, 0.05);
+            EXPECT_NEAR(bench.GetReadout().exposure * 1000, exposure, 0.05);
         }
         const Range range = bench.base.Chip().Exposures();
         EXPECT_EQ(bench.base.SetExposure(range.max), range.max);
@@ -218,7 +218,7 @@ TEST(ImxSensors, ShowEverySettingAlsoAfterARestart)
         bench.base.SetBinning({chip.SupportedReductions().binning});
         bench.base.SetAoi(RectOf(64, 32, 320, 240));
 
-        const simulation::Readout before = bench.Look();
+        const simulation::Readout before = bench.GetReadout();
         EXPECT_NEAR(before.frameTime, 1 / bench.base.GetFrameRate(), 1e-6);
         EXPECT_NEAR(before.exposure, 0.020, 2e-4);
         EXPECT_GT(before.gain, 3);
@@ -229,7 +229,7 @@ TEST(ImxSensors, ShowEverySettingAlsoAfterARestart)
 
         bench.base.SetCameraStandby(true);
         bench.base.SetCameraStandby(false);
-        EXPECT_EQ(bench.Look(), before);
+        EXPECT_EQ(bench.GetReadout(), before);
         EXPECT_EQ(chip.PixelClock(), clock);
     }
 }
@@ -327,7 +327,9 @@ TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
     OtherBench bench(561);
     CSensorBase &base = bench.Open();
     base.SetMirror(VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
-    const auto byChip = [&] { return bench.simulated->Look().leftRight && bench.simulated->Look().upDown; };
+    const auto byChip = [&] {
+        return bench.simulated->GetReadout().leftRight && bench.simulated->GetReadout().upDown;
+    };
     EXPECT_TRUE(byChip());
     const struct {
         uint32_t requested, binning;
@@ -353,11 +355,11 @@ TEST(ImxSensors, BinBothWaysOnABoardThatNeedsIt)
         OtherBench bench(static_cast<uint16_t>(id));
         CSensorBase &base = bench.Open();
         base.SetMirror(VX_MIRROR_LEFT_RIGHT);
-        const bool mirrorsByChip = bench.simulated->Look().leftRight;
+        const bool mirrorsByChip = bench.simulated->GetReadout().leftRight;
         base.SetBinning({VX_VERTICAL_2});
         EXPECT_EQ(base.GetBinning().bits, binning) << id;
         // A mono sensor has no order of colours that a mirrored picture would change.
-        EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id;
+        EXPECT_EQ(bench.simulated->GetReadout().leftRight, mirrorsByChip) << id;
     }
 }
 
@@ -381,7 +383,8 @@ TEST(ImxSensors, MakeTallImagesByPartialReadout)
     bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 40);
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_LINES, 0), std::vector<uint32_t>{40});
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / (100 * (38 + 40) * 790), 1e-3);
-    EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // one of the 100 partial readouts
+    EXPECT_NEAR(bench.GetReadout().frameTime, (38 + 40) * 790 / 74e6,
+                1e-9); // one of the 100 partial readouts
     EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 41); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);

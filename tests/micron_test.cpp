@@ -77,7 +77,7 @@ TEST(Micron, ChipsDoWhatIsTold)
             const Gains gains{below(101), below(101), below(101), 0};
             base.SetHardwareGain(gains);
 
-            const simulation::Readout chip = bench.simulated->Look();
+            const simulation::Readout chip = bench.simulated->GetReadout();
             EXPECT_NEAR(chip.frameTime * rate, 1, 1e-9);
             EXPECT_NEAR(chip.exposure * 1000 / exposure, 1, 1e-9);
             const Rect &area = base.GetPicture().sent;
@@ -173,15 +173,15 @@ TEST(Micron, TestImagesGiveTheBlackLevelBack)
         SCOPED_TRACE(id);
         Bench bench(id);
         bench.base.SetBlackLevel(id != m001, 120);
-        const simulation::Readout before = bench.simulated->Look();
+        const simulation::Readout before = bench.simulated->GetReadout();
         EXPECT_GT(before.blackLevel, 0.015);
         for (const auto &[image, level] : {std::pair(1u, 1.0), {2, 0}, {0x10000, 819 / 4095.0}}) {
             if (!(bench.base.GetSupportedTestImages() & image)) continue;
             bench.base.SetSensorTestImage(image, 819);
-            EXPECT_EQ(bench.simulated->Look().test, simulation::Readout::Test::Level);
-            EXPECT_EQ(bench.simulated->Look().testLevel, level);
+            EXPECT_EQ(bench.simulated->GetReadout().test, simulation::Readout::Test::Level);
+            EXPECT_EQ(bench.simulated->GetReadout().testLevel, level);
             bench.base.SetSensorTestImage(0, 0);
-            EXPECT_TRUE(bench.simulated->Look() == before) << image;
+            EXPECT_TRUE(bench.simulated->GetReadout() == before) << image;
         }
     }
     EXPECT_EQ(CodeOf([] { Bench(t001).base.SetBlackLevel(false, 0); }), error::invalidParameter);
@@ -324,7 +324,7 @@ TEST_F(MicronCamera, SettingsLengthenTheBlankingAndUnlockTheClock)
         bench.base.SetAoi(RectOf(0, 0, 320, 240));
         EXPECT_EQ(std::pair(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().max),
                   std::pair(clock, reported));
-        EXPECT_NEAR(bench.base.SetFrameRate(1000) * bench.simulated->Look().frameTime, 1, 1e-9);
+        EXPECT_NEAR(bench.base.SetFrameRate(1000) * bench.simulated->GetReadout().frameTime, 1, 1e-9);
         EXPECT_EQ(bench.Read({5, 6}), blanking);
     }
 }

@@ -44,7 +44,7 @@ TEST(LargeMicron, ChipsDoWhatTheLibraryTells)
             const double exposure = base.SetExposure(below(3) * below(1000) / 10.0);
             EXPECT_EQ(base.SetExposure(exposure), exposure);
 
-            const simulation::Readout chip = bench.simulated->Look();
+            const simulation::Readout chip = bench.simulated->GetReadout();
             ASSERT_TRUE(chip.awake);
             ASSERT_NEAR(chip.frameTime * rate, 1, 1e-9);
             ASSERT_NEAR(1000 * chip.exposure, exposure, 1e-6);
@@ -62,7 +62,7 @@ TEST(LargeMicron, FormatsHaveTheirSizes)
             bench.base.SetImageFormat(format.id);
             const Rect &area = bench.camera.picture.area;
             EXPECT_EQ(Size(area.Width(), area.Height()), FindFormat(format.id, {}).size) << format.id;
-            EXPECT_EQ(bench.simulated->Look().rows.scale, format.scale) << format.id;
+            EXPECT_EQ(bench.simulated->GetReadout().rows.scale, format.scale) << format.id;
         }
     }
 }
@@ -112,7 +112,7 @@ TEST(LargeMicron, GainsAreThoseOfTheChip)
         for (int gain = 0; gain <= 100; gain++) {
             const std::array<uint32_t, 4> reported = bench.base.Chip().GainFactors(gain);
             bench.base.SetHardwareGain({gain, gain, 0, 0});
-            const simulation::Readout chip = bench.simulated->Look();
+            const simulation::Readout chip = bench.simulated->GetReadout();
             // For some sensors the library tells measured factors.
             const double corrected = id == 91 || id / 2 == 31 ? 0.16 : 0.005;
             EXPECT_NEAR(100 * chip.gain / reported[0], 1, corrected) << id << " " << gain;

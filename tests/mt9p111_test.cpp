@@ -243,7 +243,7 @@ TEST_F(Mt9p111Chip, DoesTheTimesThatAreTold)
                 base.SetFrameRate(clock);
                 base.SetExposure(format.id);
                 base.SetPixelClock(clock);
-                const simulation::Readout chip = simulated->Look();
+                const simulation::Readout chip = simulated->GetReadout();
                 EXPECT_NEAR(chip.frameTime * base.GetFrameRate(), 1, 1e-9);
                 EXPECT_NEAR(1000 * chip.exposure / base.GetExposure(), 1, 1e-9);
             }

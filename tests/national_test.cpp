@@ -78,7 +78,7 @@ TEST(OlderChips, DoWhatTheLibraryTells)
             const int gain = below(101);
             base.SetHardwareGain({gain, gain, gain, gain});
 
-            const simulation::Readout chip = bench.simulated->Look();
+            const simulation::Readout chip = bench.simulated->GetReadout();
             const auto [x, y] = FactorsOf(base.GetBinning(), base.GetSubsampling());
             EXPECT_EQ(std::pair(chip.factorX, chip.factorY), std::pair(x, y));
             EXPECT_NEAR(chip.frameTime * fps, 1, 1e-5);

@@ -59,7 +59,7 @@ TEST_F(Python, OffersTheClocksThatItsLinkCarries)
                 bench.base.SetPixelClock(mhz);
                 bench.base.SetTrigger(triggered);
                 const double rate = bench.base.SetFrameRate(10), exposure = bench.base.SetExposure(20);
-                const simulation::Readout chip = bench.simulated->Look();
+                const simulation::Readout chip = bench.simulated->GetReadout();
                 EXPECT_TRUE(chip.awake);
                 EXPECT_NEAR(chip.frameTime * rate, 1, 0.01);
                 EXPECT_NEAR(chip.exposure * 1000, exposure, 0.002);
@@ -128,7 +128,7 @@ TEST_F(Python, ObeysServiceTools)
     EXPECT_EQ(bench.Clocks(), std::tuple(40u, 480u, size_t(24)));
     bench.base.SetPixelClock(440);
     EXPECT_EQ(std::pair(bench[32] & 8, bench[129] & 0x2000), std::pair(8u, 0x2000u));
-    EXPECT_NEAR(bench.simulated->Look().frameTime * bench.base.GetFrameRate(), 1, 0.01);
+    EXPECT_NEAR(bench.simulated->GetReadout().frameTime * bench.base.GetFrameRate(), 1, 0.01);
 
     EXPECT_EQ(write(rowLength, 1000), 0);
     EXPECT_EQ(bench[rowLength], 408u);
@@ -168,12 +168,12 @@ TEST_F(Python, KneePointsOutlastANewClock)
     bench.base.SetPixelClock(200);
     EXPECT_EQ(bench[41] & 0xFF, 0x9Du);
     EXPECT_EQ(bench[385], 0xF401u); // the sequencer program for two knee points
-    EXPECT_NEAR(bench.simulated->Look().knees[0].part, 0.7, 0.01);
-    EXPECT_NEAR(bench.simulated->Look().knees[1].part, 0.92, 0.01);
+    EXPECT_NEAR(bench.simulated->GetReadout().knees[0].part, 0.7, 0.01);
+    EXPECT_NEAR(bench.simulated->GetReadout().knees[1].part, 0.92, 0.01);
 
     hdr.SetPoints({{70, 60}});
     EXPECT_EQ(hdr.Points().size(), 1u);
-    EXPECT_EQ(bench.simulated->Look().knees[1].part, 1);
+    EXPECT_EQ(bench.simulated->GetReadout().knees[1].part, 1);
     EXPECT_EQ(CodeOf([&] { bench.base.SetBinning({3}); }), error::notSupportedByCamera);
     hdr.Enable(false);
     EXPECT_EQ(bench[385], 0xFB1Fu);

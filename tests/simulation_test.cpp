@@ -552,7 +552,7 @@ TEST(Simulation, ImxChipsAreReachedByMessages)
     EXPECT_EQ(access(2, 2, 0x28D, 0), 0x5Au);
     access(operation::writeTimer, 1, 0, 999); // a frame of 1000 lines of 10 us
     access(operation::writeTimer, 1, 1, 728);
-    EXPECT_NEAR(client.camera->Look().frameTime, 0.010, 1e-6);
+    EXPECT_NEAR(client.camera->GetReadout().frameTime, 0.010, 1e-6);
 
     // The status register of the link tells what was written to its control register.
     client.driver.WriteConfigRegister(0x123, 3);

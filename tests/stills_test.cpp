@@ -128,7 +128,7 @@ TEST(StillModules, AnFcbMa130WithAnotherConfigurationBootsTwice)
     bench.between.spoil = [&](uint8_t &byte) { byte ^= bench.between.heard.back() == question; };
     bench.base.SensorInitialize();
     EXPECT_TRUE(bench.Heard(mend));
-    EXPECT_TRUE(bench.simulated->Look().awake);
+    EXPECT_TRUE(bench.simulated->GetReadout().awake);
 }
 
 TEST(StillModules, ASearchWithoutReportsTimesOut)
@@ -157,7 +157,7 @@ TEST(StillModules, AFailedSearchLeavesTheLensToTheNextChange)
         EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_STATE), VX_FOCUS_GIVEN_UP);
         EXPECT_EQ(bench.Call(Group::Sharpness, VX_LEVEL_SET, at % 2), 0);
         EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_POSITION), 72);
-        EXPECT_EQ(bench.simulated->Look().blur, 2);
+        EXPECT_EQ(bench.simulated->GetReadout().blur, 2);
     }
     EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_POSITION), 80);
 }
@@ -202,8 +202,8 @@ TEST(StillModules, TimesAreWhatTheModuleDoes)
         base.SetPixelClock(row.clock);
         EXPECT_EQ(base.SetFrameRate(row.requestedRate), row.rate);
         EXPECT_DOUBLE_EQ(base.SetExposure(row.requestedExposure), row.exposure);
-        EXPECT_DOUBLE_EQ(bench.simulated->Look().frameTime, 1 / row.rate);
-        EXPECT_DOUBLE_EQ(bench.simulated->Look().exposure, row.exposure / 1000);
+        EXPECT_DOUBLE_EQ(bench.simulated->GetReadout().frameTime, 1 / row.rate);
+        EXPECT_DOUBLE_EQ(bench.simulated->GetReadout().exposure, row.exposure / 1000);
         EXPECT_EQ(bench.camera.minTimeout, row.id == fcb ? 0U : row.rate == 1 ? 15'000U : 7000U);
     }
 }
@@ -254,7 +254,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         EXPECT_LE(bench.base.Chip().Current().exposure, bench.base.Chip().Exposures().max);
         bench.between.spoil = {};
         bench.base.SensorInitialize();
-        EXPECT_TRUE(bench.simulated->Look().awake);
+        EXPECT_TRUE(bench.simulated->GetReadout().awake);
 
         // The camera is unplugged while its answer is awaited.
         bench.between.spoil = [&](uint8_t &byte) { byte = 0, bench.simulated->Unplug(); };

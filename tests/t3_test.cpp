@@ -141,7 +141,7 @@ TEST(T3, DoesWhatItTells)
                 const bool exact = requested <= fine.max || chip.Is(Prop::LongExposure);
                 const double reported = base.SetExposure(requested);
                 EXPECT_NEAR(reported, requested, exact ? clock : all.step / 2 + clock);
-                const simulation::Readout seen = bench.simulated->Look();
+                const simulation::Readout seen = bench.simulated->GetReadout();
                 EXPECT_NEAR(seen.exposure * 1000, reported, clock / 10);
                 EXPECT_NEAR(seen.frameTime * base.GetFrameRate(), 1, 1e-12);
                 EXPECT_EQ(seen.columns.strips[0], (simulation::Readout::Strip{area.left * x, width}));
@@ -160,8 +160,8 @@ TEST(T3, AmplifiesAsItTellsButNotItsColouredTestImages)
          {std::array<uint32_t, 3>{0, 100, 100}, {50, 346, 300}, {100, 1200, 500}}) {
         EXPECT_EQ(base.Chip().GainFactors(gain), (std::array{master, color, color, color}));
         base.SetHardwareGain({int(gain), 0, 0, int(gain)});
-        EXPECT_NEAR(bench.simulated->Look().gain * 100, master, 1);
-        EXPECT_EQ(bench.simulated->Look().colorGains, (std::array{1.0, 1.0, color / 100.0}));
+        EXPECT_NEAR(bench.simulated->GetReadout().gain * 100, master, 1);
+        EXPECT_EQ(bench.simulated->GetReadout().colorGains, (std::array{1.0, 1.0, color / 100.0}));
     }
     base.SetSensorTestImage(0x100, 0);
     EXPECT_EQ(bench.Register(t3::blueGain), 1024u);

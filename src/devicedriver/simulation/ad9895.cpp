@@ -67,7 +67,7 @@ public:
         }
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         Readout now;
         const int frame = ClocksBefore(Pair(reg::frameLines));

@@ -35,7 +35,7 @@ public:
         if (!Answers(bus, address, data.size())) return false;
         for (size_t i = 0; i < data.size(); i += 2, address += 2) {
             const auto word = static_cast<uint16_t>(data[i] << 8 | data[i + 1]);
-            if (address == at::control) held = word & holds ? std::optional(Look()) : std::nullopt;
+            if (address == at::control) held = word & holds ? std::optional(GetReadout()) : std::nullopt;
             if (address == at::allGains)
                 std::fill(&registers[at::green1Gain / 2], &registers[at::allGains / 2], word);
             registers[address / 2] = word;
@@ -51,7 +51,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         if (held) return *held;
         Readout now;

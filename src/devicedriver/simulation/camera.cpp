@@ -400,7 +400,7 @@ void Camera::EndFrame()
 Readout Camera::LookAtChip()
 {
     const Sequencer::Content *set = sequencer.Now();
-    if (!set) return chip->Look();
+    if (!set) return chip->GetReadout();
     std::vector<RegisterAccess> held = set->accesses;
     for (RegisterAccess &access : held) {
         RegisterAccess read = access;
@@ -410,7 +410,7 @@ Readout Camera::LookAtChip()
         access.value = timer ? timers[static_cast<uint8_t>(access.address)] : read.value;
     }
     for (RegisterAccess access : set->accesses) Carry(set->bus, access);
-    const Readout now = chip->Look();
+    const Readout now = chip->GetReadout();
     for (RegisterAccess &access : held) Carry(set->bus, access);
     return now;
 }
@@ -511,7 +511,7 @@ uint64_t Camera::PixelTypes() const
     return bitsOf({Raw8, Raw12}) | (model.eightOrTwelveBits ? 0 : bitsOf({Raw10, Raw16}));
 }
 
-Readout Camera::Look()
+Readout Camera::GetReadout()
 {
     std::lock_guard lock(mutex);
     Readout now = LookAtChip();

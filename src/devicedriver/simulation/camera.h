@@ -64,7 +64,7 @@ public:
     Status WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation);
     Status ReadAbility(uint32_t ability, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
-    Readout Look() override;
+    Readout GetReadout() override;
     Retouch GetRetouch();
     std::vector<Correction::Pixel> CorrectedPixels();
     std::vector<devicedriver::NoiseWord> NoiseWords(); // none while the board corrects no noise

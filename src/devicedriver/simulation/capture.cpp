@@ -56,7 +56,7 @@ void Capture::End() noexcept { camera.stream.End(); }
 uint32_t Capture::Bandwidth()
 {
     std::lock_guard lock(control);
-    const double frameTime = camera.Look().frameTime;
+    const double frameTime = camera.GetReadout().frameTime;
     if (!IsLive() || frameTime <= 0) return 0;
     return static_cast<uint32_t>(configuration.geometry.imageBytes / frameTime / (1 << 20));
 }
@@ -106,7 +106,7 @@ Capture::Event Capture::WaitForFrame()
     if (triggered) framesOfTrigger--;
     oslib::Clock::duration frameTime{};
     if (!camera.settings.freePace) {
-        const Readout chip = camera.Look();
+        const Readout chip = camera.GetReadout();
         const duration<double> time(
             (triggered && chip.triggeredTime > 0 ? chip.triggeredTime : chip.frameTime) * chip.frames);
         frameTime = chip.awake ? duration_cast<oslib::Clock::duration>(time) : hours(1);

@@ -95,7 +95,7 @@ struct Readout {
 // doesn't tell how much too bright it is.
 std::optional<double> StepTowards(double wanted, double brightness);
 
-// Each chip has Reset and Look; of the rest it takes what it needs.
+// Each chip has Reset and GetReadout; of the rest it takes what it needs.
 class Chip {
 public:
     virtual ~Chip() = default;
@@ -122,7 +122,7 @@ public:
     virtual bool HasSentStill() { return false; }                               // since the last question
 
     // Its frames.
-    virtual Readout Look() const = 0;
+    virtual Readout GetReadout() const = 0;
     virtual std::vector<uint16_t> Curve() const { return {}; } // a table like the board's, while it acts
     virtual void Regulate(double /*brightness*/) {} // by the level that few samples of the picture exceed
     virtual void EndFrame() {}

@@ -36,7 +36,7 @@ public:
         return !place.empty();
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         const bool twelveBits = registers[resolution] == 2;
         const int lanes = 16 >> (registers[outputMode] & 3);

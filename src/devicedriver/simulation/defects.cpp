@@ -32,7 +32,7 @@ public:
     {
         picture->Draw(pixels, frame);
         const auto row = [&](int y) { return reinterpret_cast<Sample *>(pixels + y * format.pitch); };
-        if (!defects.empty()) Locate(camera.Look());
+        if (!defects.empty()) Locate(camera.GetReadout());
         for (const auto &[x, y, level] : shown) // a pixel has its share in a binned one
             row(y)[x] = static_cast<Sample>((row(y)[x] * (joined - 1) + level) / joined);
 

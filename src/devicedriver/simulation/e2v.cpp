@@ -49,7 +49,7 @@ public:
 
     void EndFrame() override { frame++; }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         const int area = AreaInTurn();
         Readout now;

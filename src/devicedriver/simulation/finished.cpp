@@ -80,7 +80,7 @@ public:
 
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
-        const bool anew = std::exchange(finish, camera.Look().finish) != finish;
+        const bool anew = std::exchange(finish, camera.GetReadout().finish) != finish;
         if (anew || !source->IsStill()) Finish(frame, anew);
         if (format.type != PixelType::JPEG) return SendLines(pixels);
         std::copy_n(encoded.begin(), bytes, pixels);

@@ -30,7 +30,7 @@ public:
         return address == frame ? written & ~pending : address == run ? written & ~(busy | faults) : written;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         using enum Readout::Test;
         const double line = Field(frame, 15, 4) + 1 + Field(frame, 23, 1) + 1 + 773.0 / clockMHz; // µs

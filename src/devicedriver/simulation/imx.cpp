@@ -67,7 +67,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         constexpr double clock = 74e6, shortestFrame = 1e-4;
         const double line = (timers[lineTimer] + 12) / clock;

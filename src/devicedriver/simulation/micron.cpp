@@ -263,7 +263,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         Readout now;
         now.sensitivity = row.sensitivity;

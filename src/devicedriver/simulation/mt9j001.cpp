@@ -27,7 +27,7 @@ public:
     {
         if (!Answers(bus, address, data.size())) return false;
         for (const uint8_t byte : data) {
-            if (address == holdChanges) held = byte & 1 ? std::optional(Look()) : std::nullopt;
+            if (address == holdChanges) held = byte & 1 ? std::optional(GetReadout()) : std::nullopt;
             if (address >= firstWritable) registers[address] = byte;
             address++;
         }
@@ -41,7 +41,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         if (held) return *held;
         Readout now;

@@ -72,7 +72,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         Readout look;
         const int factors = now.Get(pll);

@@ -54,7 +54,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         Readout now;
         now.factorX = Factor(registers[readMode] >> 2);

@@ -11,7 +11,7 @@ using namespace chips::multiio;
 class MultiIoBoard final : public Chip {
 public:
     void Reset() override {}
-    Readout Look() const override { return {.awake = false, .columns = {}, .rows = {}}; }
+    Readout GetReadout() const override { return {.awake = false, .columns = {}, .rows = {}}; }
 
     bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
     {

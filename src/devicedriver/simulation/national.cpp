@@ -62,7 +62,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         using namespace of9628;
         constexpr int dark = 8;
@@ -102,7 +102,7 @@ class National9648 final : public National {
 public:
     explicit National9648(bool color) : color(color) {}
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         using namespace of9648;
         const auto lines = [this](int address) { return registers[address] << 7 | registers[address + 1]; };

@@ -37,7 +37,7 @@ public:
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
         view->Draw(pixels, frame);
-        const Readout chip = camera.Look();
+        const Readout chip = camera.GetReadout();
         if (!chip.noisePeriod || chip.test != Readout::Test::None) return;
         const std::vector<Line> lines = LinesOf(chip);
         const Line *const line = lines.data();

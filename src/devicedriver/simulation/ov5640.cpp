@@ -51,7 +51,7 @@ public:
         return true;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         Readout now;
         now.awake = !(registers[systemControl] & standsBy) && registers[pll + 2];

@@ -31,9 +31,9 @@ private:
 class Pattern : public Picture {
 protected:
     Pattern(Imager &camera, const Format &format) : camera(camera), format(format) {}
-    const Places &Look()
+    const Places &GetPlaces()
     {
-        const Readout now = camera.Look();
+        const Readout now = camera.GetReadout();
         if (places.rows.empty() || now != chip) places = {chip = now, format, camera.IsColor()};
         return places;
     }
@@ -57,7 +57,7 @@ public:
     }
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
-        const Places &at = Look();
+        const Places &at = GetPlaces();
         for (int y = 0; y < format.height; y++) {
             auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);
             const auto sample = [&](int x) {
@@ -88,7 +88,7 @@ public:
         file.seekg(frame % frames * bytes);
         file.read(reinterpret_cast<char *>(samples.data()), bytes);
         // The library may want a little more than a frame of the file has.
-        const Places &at = Look();
+        const Places &at = GetPlaces();
         for (int y = 0; y < format.height; y++) {
             const Sample *source = &samples[size_t(std::clamp(at.rows[y], 0, height - 1)) * width];
             auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);

@@ -20,7 +20,7 @@ public:
     bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
     bool MakesColors() const { return model.type.ColorOf(settings.sensorId) == formats::ColorKind::YCbCr; }
 
-    virtual Readout Look() = 0;
+    virtual Readout GetReadout() = 0;
     virtual std::array<double, 3> ColorGains() = 0; // red, green, blue
     virtual const Scene &GetScene() = 0;            // painted when it is first wanted
     virtual void Regulate(double /*brightness*/) {}

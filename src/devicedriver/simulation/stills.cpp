@@ -24,7 +24,7 @@ public:
     void SetLight(const std::array<double, 3> &next) override { light = next; }
     bool HasSentStill() override { return std::exchange(sentStill, false); }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         Readout now;
         const Picture picture = Shown();

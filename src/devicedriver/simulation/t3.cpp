@@ -73,7 +73,7 @@ public:
         return address < written.size() ? written[address] : kept;
     }
 
-    Readout Look() const override
+    Readout GetReadout() const override
     {
         const double clock = byteRate * 1e6 / (acting[clockMode] & depthMask ? 2 : 1);
         const double line = Low(lineLength) + 2, exposed = acting[exposedLines];

@@ -37,7 +37,7 @@ public:
 
     void Draw(uint8_t *pixels, uint32_t) override
     {
-        Readout now = camera.Look();
+        Readout now = camera.GetReadout();
         if (now.blur != blur && now.blur > 0) scene.Blur(now.blur, blurred);
         blur = std::exchange(now.blur, 0); // places and tones don't depend on it
         const std::array<double, 3> colorGains = camera.ColorGains();
