@@ -85,7 +85,7 @@ private:
 };
 
 // All that can be seen of a sensor from outside.
-struct Sight {
+struct Snapshot {
     CSensorBase::Settings settings;
     simulation::Readout readout;
     PictureGeometry picture;
@@ -115,7 +115,7 @@ public:
         return std::unique_ptr<IDriver>(spy = new Spy(simulated->CreateDriver()));
     }
 
-    Sight Look(bool withRegisters = true)
+    Snapshot TakeSnapshot(bool withRegisters = true)
     {
         return {base.GetSettings(),
                 simulated->GetReadout(),
@@ -125,9 +125,9 @@ public:
                 withRegisters ? spy->written : Registers()};
     }
 
-    void ExpectAs(const Sight &before)
+    void ExpectAs(const Snapshot &before)
     {
-        Sight now = Look(false);
+        Snapshot now = TakeSnapshot(false);
         // What a chip's automatics have reached is no setting: they begin anew with it.
         const bool regulates = switchedAutomatics && now.settings.automatics.running;
         using simulation::Readout;
@@ -330,13 +330,13 @@ using EverySensor = testing::TestWithParam<size_t>;
 TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
 {
     ForBothKinds(GetParam(), [](Walk &walk) {
-        const Sight opened = walk.Look();
+        const Snapshot opened = walk.TakeSnapshot();
         for (int round = 0; round < 4; round++)
             for (const auto &[name, take] : walk.Steps()) {
                 SCOPED_TRACE(name);
-                const Sight before = walk.Look();
+                const Snapshot before = walk.TakeSnapshot();
                 if (CodeOf(take) != error::none) walk.ExpectAs(before);
-                const Sight set = walk.Look();
+                const Snapshot set = walk.TakeSnapshot();
                 switch (walk.random() % 3) {
                 case 0:
                     if (!walk.base.HasStandby()) break;
@@ -365,7 +365,7 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
         if (walk.base.HasStandby()) steps.push_back({"standby", [&] { walk.base.SetCameraStandby(true); }});
         int failures = 0;
         for (const auto &[name, take] : steps) {
-            const Sight before = walk.Look();
+            const Snapshot before = walk.TakeSnapshot();
             for (int at = 1; !HasFailure(); at++) {
                 SCOPED_TRACE(testing::Message() << name << ", request " << at);
                 simulation::Driver::failAt = at;
@@ -471,7 +471,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
             [](Settings &next) { next[Prop::GainBoost] = 0.5; },
             [](Settings &next) { next.family = {}; },
         };
-        const Sight before = walk.Look();
+        const Snapshot before = walk.TakeSnapshot();
         Settings next = before.settings;
         next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().min.height);
         if (walk.base.Chip().GetModel().onlyFormats) next.area = RectOf(0, 0, 640, 480);

@@ -597,8 +597,8 @@ struct Wall {
         const double more = exposure / turnsWhite - 1; // light than its brightest part needs
         const double white = more < 0 ? 0 : more < shade ? more / shade : 1;
         const double enough = 1 + shade * set.reference / PeakWhite::all;
-        const PeakWhite::Sight seen{white * PeakWhite::all - set.reference,
-                                    std::max(enough / (1 + more), 1.0)};
+        const PeakWhite::Measurement seen{white * PeakWhite::all - set.reference,
+                                          std::max(enough / (1 + more), 1.0)};
         const auto next = search.Step(set, exposure, seen, {0.03, 20, stepAt(exposure)});
         const double step = stepAt(next.value_or(exposure));
         return next && std::exchange(exposure, std::floor(*next / step) * step) != exposure;

@@ -315,7 +315,7 @@ void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 }
 
 // It also rests where the exposure doesn't change any more, as at its limits.
-void AutoControl::StepPeakWhite(const PeakWhite::Sight &seen)
+void AutoControl::StepPeakWhite(const PeakWhite::Measurement &seen)
 {
     CSensorBase &sensor = Sensor();
     const double before = sensor.GetExposure();

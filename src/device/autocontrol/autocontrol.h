@@ -89,7 +89,7 @@ private:
     void SetDials(const CAutoWBCtrl::Dials &dials);
     void StepBrightness(const Meter::Reading &seen);
     void StepWhiteBalance(const Meter::Reading &seen);
-    void StepPeakWhite(const PeakWhite::Sight &seen);
+    void StepPeakWhite(const PeakWhite::Measurement &seen);
 
     const std::function<void(uint32_t message)> raise;
     const std::function<size_t()> framesOnTheirWay;

@@ -26,7 +26,7 @@ public:
         bool triggered = false;
         bool operator==(const Orders &) const = default;
     };
-    // The values are the brightness; red, green and blue; or those of a PeakWhite::Sight.
+    // The values are the brightness; red, green and blue; or those of a PeakWhite::Measurement.
     using Reading = std::array<double, 3>;
     using Readings = std::array<std::optional<Reading>, loops>;
 

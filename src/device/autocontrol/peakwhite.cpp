@@ -36,7 +36,8 @@ void PeakWhite::Check() const
             (shortest == 0 || longest == 0 || shortest < longest));
 }
 
-std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture, const Rendering &rendering) const
+std::optional<PeakWhite::Measurement> PeakWhite::Evaluate(const Image &picture,
+                                                          const Rendering &rendering) const
 {
     const Window window(picture, area, rendering);
     if (!CanJudge(window)) return {};
@@ -49,7 +50,7 @@ std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture, const 
         return pixels * all / static_cast<double>(window.Pixels());
     };
 
-    const Sight seen{shareOf([&](int which) { return window.CountWhite(which); }) - reference};
+    const Measurement seen{shareOf([&](int which) { return window.CountWhite(which); }) - reference};
     if (seen.excess > 0 || IsRight(seen)) return seen;
 
     // Too dark: which value would have to become white? Only this takes histograms.
@@ -63,11 +64,11 @@ std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture, const 
     }
     for (uint32_t value = white - 1; value > 0; value--)
         if (shareOf([&](int which) { return bins(which)[value]; }) >= reference)
-            return Sight{seen.excess, double(white) / value};
-    return Sight{seen.excess, 2};
+            return Measurement{seen.excess, double(white) / value};
+    return Measurement{seen.excess, 2};
 }
 
-double PeakWhite::NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures,
+double PeakWhite::NextExposure(double exposure, const Measurement &seen, const sensor::Range &exposures,
                                double fall) const
 {
     const double lower = seen.excess < 0.03 * all ? 0.99 : seen.excess < 0.5 * all ? 0.75 : 0.5;
@@ -110,7 +111,8 @@ bool PeakWhiteSearch::Rests(const PeakWhite &set, const Trial &here)
 }
 
 std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposure,
-                                            const PeakWhite::Sight &seen, const sensor::Range &exposures)
+                                            const PeakWhite::Measurement &seen,
+                                            const sensor::Range &exposures)
 {
     const Trial here{exposure, exposures.step, seen};
     if (Rests(set, here)) return {};

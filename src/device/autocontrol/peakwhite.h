@@ -27,14 +27,14 @@ struct PeakWhite {
     void Check() const;
 
     // What a picture tells; nothing if it has no samples to count.
-    struct Sight {
+    struct Measurement {
         double excess = 0;  // of the share of white pixels over the reference
         double stretch = 1; // if they are too few: so many times the light would make enough pixels white
     };
-    std::optional<Sight> Evaluate(const Image &picture, const Rendering &rendering = {}) const;
-    bool IsRight(const Sight &seen) const { return std::abs(seen.excess) <= hysteresis / 2.0; }
+    std::optional<Measurement> Evaluate(const Image &picture, const Rendering &rendering = {}) const;
+    bool IsRight(const Measurement &seen) const { return std::abs(seen.excess) <= hysteresis / 2.0; }
     // With too much white the exposure becomes shorter at least by the factor fall.
-    double NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures,
+    double NextExposure(double exposure, const Measurement &seen, const sensor::Range &exposures,
                         double fall = 1) const;
 };
 
@@ -42,7 +42,7 @@ struct PeakWhite {
 class PeakWhiteSearch {
 public:
     // The next exposure. Nothing: this one is right, or no other is nearer.
-    std::optional<double> Step(const PeakWhite &set, double exposure, const PeakWhite::Sight &seen,
+    std::optional<double> Step(const PeakWhite &set, double exposure, const PeakWhite::Measurement &seen,
                                const sensor::Range &exposures);
 
 private:
@@ -51,7 +51,7 @@ private:
 
     struct Trial {
         double exposure = 0, step = 0; // chips may take short exposures in finer steps
-        PeakWhite::Sight seen;
+        PeakWhite::Measurement seen;
         bool IsAt(double where) const { return std::abs(exposure - where) < step / 2; }
     };
     bool HasLightChanged() const; // between dark and bright

@@ -102,8 +102,8 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const Co
     searched |= search.over;
     if (settings.speed == 0 || settings.type == none || !active) return {dials};
     const bool stepsGains = settings.type == byGains;
-    const Sight seen{dials,
-                     {means[red] - settings.offsetRed, means[green], means[blue] - settings.offsetBlue}};
+    const Measurement seen{
+        dials, {means[red] - settings.offsetRed, means[green], means[blue] - settings.offsetBlue}};
     if (stepsGains)
         for (const Color color : {red, green, blue}) {
             channels[color].measured = static_cast<int>(means[color]);
@@ -148,7 +148,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::RegulateNegative(Settings settings, const C
 }
 
 CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
-                                                     Dials dials, Rgb means, const Sight &seen)
+                                                     Dials dials, Rgb means, const Measurement &seen)
 {
     constexpr int nearEnough = 100, maxTurns = 16; // in K; between red and blue
 
@@ -174,7 +174,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, c
 }
 
 CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors,
-                                               Dials dials, const Sight &seen,
+                                               Dials dials, const Measurement &seen,
                                                const renderer::Matrix &correction)
 {
     constexpr double kpMin = 0.05, kpMax = 0.5;

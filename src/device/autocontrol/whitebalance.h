@@ -60,11 +60,11 @@ public:
 
 private:
     // Dials, and the colours of a picture that was taken with them, without the offsets.
-    struct Sight {
+    struct Measurement {
         Dials dials;
         Rgb colors{};
         double Tint() const { return TintBeside({}); }
-        double TintBeside(const Sight &other) const
+        double TintBeside(const Measurement &other) const
         {
             const auto [min, max] = std::minmax(
                 {colors[0] - other.colors[0], colors[1] - other.colors[1], colors[2] - other.colors[2]});
@@ -74,16 +74,16 @@ private:
     // The search for the gains that suit a light. After it the white balance rests until the colours change.
     struct Search {
         bool over = false;
-        std::optional<Sight> best; // the best so far; at the end the chosen one
-        int arrived = 0;           // steps in a row that found a gain where the light wants it
-        int reversals = 0;         // moves of a gain against its last move; a move too far counts for many
+        std::optional<Measurement> best; // the best so far; at the end the chosen one
+        int arrived = 0;                 // steps in a row that found a gain where the light wants it
+        int reversals = 0; // moves of a gain against its last move; a move too far counts for many
         std::array<int, 3> moves{};
     };
 
     Adjustment StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
-                               const Sight &seen);
-    Adjustment StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen,
-                         const renderer::Matrix &correction);
+                               const Measurement &seen);
+    Adjustment StepGains(const Settings &settings, const ColorGains &colors, Dials dials,
+                         const Measurement &seen, const renderer::Matrix &correction);
     Adjustment RegulateNegative(Settings settings, const ColorGains &colors, const Dials &dials, Rgb means,
                                 Rendering rendering);
     Dials BestDials(const Dials &now) const; // the present dials if no best ones are known yet
