@@ -90,7 +90,7 @@ template <bool PlaceAtAoi::*axis> uint32_t IsAbsolute(CDevice &camera)
     return PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
-bool ReportsSteps(CDevice &camera) { return camera.Sensor().Chip().GetModel().oddities.reportsSteps; }
+bool ReportsSteps(CDevice &camera) { return camera.Sensor().Chip().GetModel().quirks.reportsSteps; }
 VxSize GetSizeStep(CDevice &camera)
 {
     return RecordOf(ReportsSteps(camera) ? Limits(camera).sizeStep : Size());

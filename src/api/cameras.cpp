@@ -128,7 +128,7 @@ int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info)
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(info);
         *info = SensorInfoOf(camera.Sensor());
-        if (!std::ranges::count(camera.Sensor().Chip().GetModel().oddities.nameless, info->sensor_id)) return;
+        if (!std::ranges::count(camera.Sensor().Chip().GetModel().quirks.nameless, info->sensor_id)) return;
         std::ranges::fill(info->name, 0);
         Fail(error::notSupported);
     });

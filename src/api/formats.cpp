@@ -39,7 +39,7 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
     record = Describe(camera, *format);
-    if (camera.Sensor().Chip().GetModel().oddities.ownFormatList) record.capture_modes |= extraMode;
+    if (camera.Sensor().Chip().GetModel().quirks.ownFormatList) record.capture_modes |= extraMode;
 }
 
 uint32_t CountFormats(CDevice &camera)
@@ -58,7 +58,7 @@ void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
         records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
-    if (camera.Sensor().Chip().GetModel().oddities.ownFormatList) std::ranges::reverse(records);
+    if (camera.Sensor().Chip().GetModel().quirks.ownFormatList) std::ranges::reverse(records);
     records.resize(list.count);
     std::ranges::copy(records, list.formats);
 }

@@ -18,7 +18,7 @@ inline Image ImageOf(CDevice &camera, const char *memory, int32_t id,
 inline bool HasRedBelow(CDevice &camera, const Image &image)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
-    return chip.IsColor() && image.frame.flipped.value_or(chip.GetModel().oddities.bottomUp);
+    return chip.IsColor() && image.frame.flipped.value_or(chip.GetModel().quirks.bottomUp);
 }
 
 // Whether a raw picture has its red pixels in the odd columns, as it may if the conversion has mirrored it.

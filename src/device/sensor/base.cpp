@@ -206,7 +206,7 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
     constexpr uint32_t picturesWithGains = VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3;
-    const bool plain = chip->GetModel().oddities.plainTestImages && (image & ~picturesWithGains);
+    const bool plain = chip->GetModel().quirks.plainTestImages && (image & ~picturesWithGains);
     CheckTestImage({image, value});
     if (wanted.test == TestImage{image, value}) return;
     const auto change = [&](Setup &next) {

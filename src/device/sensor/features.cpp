@@ -177,7 +177,7 @@ uint32_t GetStandardClocks(Parts &parts)
     return 0;
 }
 
-uint32_t GetSupportedOption(Parts &parts) { return parts.chip.GetModel().oddities.captureOption; }
+uint32_t GetSupportedOption(Parts &parts) { return parts.chip.GetModel().quirks.captureOption; }
 uint32_t GetOption(Parts &parts) { return parts.chip.Is(Prop::CaptureOption) * GetSupportedOption(parts); }
 void SetOption(Parts &parts, uint32_t option)
 {

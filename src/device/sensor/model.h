@@ -168,7 +168,7 @@ struct LogicTraits {
 };
 
 // What a single family needs.
-struct Oddities {
+struct Quirks {
     formats::SensorType::Ids nameless = {}; // sensors that work, but are no product
     bool bottomUp = false;        // the last line is sent first, and the conversion turns the picture
     uint32_t captureOption = 2;   // the number by which applications switch Prop::CaptureOption on
@@ -236,7 +236,7 @@ struct Model {
     bool reportsWholeSize = false;     // as the most for an area, also where the area can't grow so far
 
     LogicTraits logic = {};
-    Oddities oddities = {};
+    Quirks quirks = {};
 };
 
 // The row for an id among those of a family, which hold their Model as `common`. Null: the id is of another

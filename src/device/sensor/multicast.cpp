@@ -83,7 +83,7 @@ struct Description {
         const auto real = MakeSensor(realId, board);
         const Model &row = real->GetModel();
         model.firstColor = row.firstColor;
-        model.oddities.bottomUp = row.oddities.bottomUp;
+        model.quirks.bottomUp = row.quirks.bottomUp;
         model.hotPixels = {row.hotPixels.mono, row.hotPixels.color, row.hotPixels.monoOnSmallLogic};
         if (row.colors) model.colors = &(colors = *row.colors);
     }

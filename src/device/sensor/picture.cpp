@@ -37,7 +37,7 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 {
     if (const PartialReadout &partial = settings.partial) {
-        const bool halves = partial.second != 0, reversed = chip.GetModel().oddities.bottomUp;
+        const bool halves = partial.second != 0, reversed = chip.GetModel().quirks.bottomUp;
         return {.group = halves || reversed ? partial.lines : 0, .halves = halves, .reversed = reversed};
     }
     if (!chip.Has(Prop::DualRatio) || settings[Prop::DualRatio] == 100) return {};

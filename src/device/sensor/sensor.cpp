@@ -53,7 +53,7 @@ Rect Sensor::Align(const Rect &area) const
 // The conversion also turns the pictures of sensors that send the last line first.
 uint32_t Sensor::MirroredByConversion() const
 {
-    const uint32_t turned = model.oddities.bottomUp ? VX_MIRROR_UP_DOWN : 0;
+    const uint32_t turned = model.quirks.bottomUp ? VX_MIRROR_UP_DOWN : 0;
     return (Current().mirror & ~Mirrors()) ^ turned;
 }
 

@@ -33,7 +33,7 @@ constexpr Model Common(std::string_view name)
             .byBoard = allItCan,
             .reportsWholeSize = true,
             .logic = {.slowPwm = true},
-            .oddities = {.bottomUp = true, .captureOption = 1}};
+            .quirks = {.bottomUp = true, .captureOption = 1}};
 }
 
 constexpr CmosisModel models[] = {

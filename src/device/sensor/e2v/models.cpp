@@ -240,7 +240,7 @@ constexpr E2vModel Row570()
                  .group = Group570,
                  .pixelReset = Reset570,
                  .blackOffsets = Offsets570};
-    row.common.oddities.nameless = {514, 591};
+    row.common.quirks.nameless = {514, 591};
     row.longExposure = row.windows = row.analogOption = row.restartsBlackLevel = true;
     row.weakerFromClock = 128;
     return row;

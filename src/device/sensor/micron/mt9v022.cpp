@@ -78,7 +78,7 @@ constinit const MicronModel micron::mt9v022{
                              VX_TEST_IMAGE_VERTICAL_RAMP | VX_TEST_IMAGE_DIAGONAL_RAMP | VX_TEST_IMAGE_GRAY,
                .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}},
                .byBoard = {.subsampling = byTwo | byFour},
-               .oddities = {.plainTestImages = true}},
+               .quirks = {.plainTestImages = true}},
     .bus = busAddress,
     .start = start,
     .trigger = {{chipControl, 0x0010}},

@@ -33,7 +33,7 @@ constexpr Traits row{
               .firstArea = {1280, 720},
               .onlyFormats = true,
               .logic = {.triggerModes = VX_TRIGGER_SOFTWARE, .triggeredLive = false},
-              .oddities = {.reportsSteps = false}},
+              .quirks = {.reportsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegQuality = {},

@@ -59,7 +59,7 @@ constexpr Traits row{
               .firstArea = {1280, 720},
               .onlyFormats = true,
               .logic = {.triggerModes = VX_TRIGGER_SOFTWARE, .triggeredLive = false, .flashLines = false},
-              .oddities = {.ownFormatList = true, .reportsSteps = false}},
+              .quirks = {.ownFormatList = true, .reportsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegQuality = {},
