@@ -72,8 +72,8 @@ TEST(Capture, RefusesWhatDoesNotFitTheState)
     EXPECT_EQ(CodeOf([&] { capture.SetRoom({20, 32}); }), error::captureRunning);
     capture.SuspendCapture();
     capture.ResumeCapture();
-    const uint32_t onTheirWay = 200 + camera.CountOf(CaptureEvent::Frame);
-    while (camera.CountOf(CaptureEvent::Frame) < onTheirWay) std::this_thread::sleep_for(1ms);
+    const uint32_t inFlight = 200 + camera.CountOf(CaptureEvent::Frame);
+    while (camera.CountOf(CaptureEvent::Frame) < inFlight) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(Freeze(camera, VX_WAIT), 0); // takes the live picture's place
     EXPECT_FALSE(capture.IsCaptureRunning());
 

@@ -132,7 +132,7 @@ TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
         {[](void *, auto *, auto *) { return holds.wait(true), 0; }, nullptr});
     camera->capture.CaptureVideo(0);
     const auto taken = [&] { return Block(Packet(Packet::CountTriggers)).Get<uint32_t>(6); };
-    EXPECT_TRUE(Soon([&] { return taken() == camera->capture.MostFramesOnTheirWay(); }));
+    EXPECT_TRUE(Soon([&] { return taken() == camera->capture.MaxFramesInFlight(); }));
     std::this_thread::sleep_for(50ms); // meanwhile the camera sends frames that find no slot
     holds = false;
     holds.notify_all();

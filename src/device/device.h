@@ -199,7 +199,7 @@ public: // the parts
     Colors colors{*this};
     CDisplay display{[this] { RaiseMessage(VX_MESSAGE_OVERLAY_LOST); }};
     autocontrol::AutoControl automatics{[this](uint32_t message) { RaiseMessage(message); },
-                                        [this] { return capture.MostFramesOnTheirWay(); }};
+                                        [this] { return capture.MaxFramesInFlight(); }};
     CCaptureEngine capture{driver, images, engine, *this, &hotPixels};
     sequencer::Sequencer sequencer{driver, MakeSequencerOwner()};
     parameters::Replacement replacement;

@@ -40,7 +40,8 @@ inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
 inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178,
                           incomplete = error | VX_LOST_INCOMPLETE, timedOut = error | VX_LOST_TIMEOUT,
                           otherFormat = error | VX_LOST_OTHER_FORMAT,
-                          droppedOnTheWay = error | VX_LOST_DROPPED, lostOnTheWay = error | VX_LOST_TRANSFER;
+                          droppedInTransit = error | VX_LOST_DROPPED,
+                          lostInTransit = error | VX_LOST_TRANSFER;
 } // namespace framestatus
 
 // Comes in place of a frame that stays in the camera.

@@ -19,8 +19,8 @@ struct Conditions {
 
 class AutoControl {
 public:
-    AutoControl(std::function<void(uint32_t message)> raise, std::function<size_t()> framesOnTheirWay)
-        : raise(std::move(raise)), framesOnTheirWay(std::move(framesOnTheirWay))
+    AutoControl(std::function<void(uint32_t message)> raise, std::function<size_t()> framesInFlight)
+        : raise(std::move(raise)), framesInFlight(std::move(framesInFlight))
     {
     }
     void Attach(CSensorBase &to) { base = &to; } // call it first
@@ -83,7 +83,7 @@ public:
 private:
     CSensorBase &Sensor() const;
     void OrderReadings();
-    void AwaitNewPicture() { meter.AwaitNewPicture(framesOnTheirWay()); }
+    void AwaitNewPicture() { meter.AwaitNewPicture(framesInFlight()); }
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);
@@ -92,7 +92,7 @@ private:
     void StepPeakWhite(const PeakWhite::Measurement &seen);
 
     const std::function<void(uint32_t message)> raise;
-    const std::function<size_t()> framesOnTheirWay;
+    const std::function<size_t()> framesInFlight;
     CSensorBase *base = nullptr;
     Settings settings;
     Conditions conditions;

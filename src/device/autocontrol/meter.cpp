@@ -72,13 +72,13 @@ void Meter::Forget()
     taken = {};
 }
 
-void Meter::AwaitNewPicture(size_t onTheirWay)
+void Meter::AwaitNewPicture(size_t inFlight)
 {
     constexpr size_t inCamera = 256; // at most; a camera whose clock lags must not stop the loops
     std::lock_guard lock(mutex);
     Forget();
     changedAt = oslib::FileTime(std::chrono::system_clock::now());
-    patience = onTheirWay + inCamera;
+    patience = inFlight + inCamera;
 }
 
 void Meter::Hurry(Loop loop)

@@ -34,7 +34,7 @@ public:
     void Order(const Orders &next);
     void Discard();
     // Pictures that were taken until now don't show what is set. So many frames may be on their way.
-    void AwaitNewPicture(size_t onTheirWay = 0);
+    void AwaitNewPicture(size_t inFlight = 0);
     void Hurry(Loop loop); // the loop is due with the next picture
     Readings Fetch();
 

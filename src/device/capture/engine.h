@@ -87,7 +87,7 @@ public:
     void SuspendCapture();
     void ResumeCapture() noexcept;
     bool IsCaptureRunning() const { return control.IsRunning(); }
-    size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
+    size_t MaxFramesInFlight() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
     RequestedCapture GetRequestedCapture() const { return asked.capture; }
     bool IsLiveRunning() const { return asked.capture == RequestedCapture::Live; }
 

@@ -75,7 +75,7 @@ public:
     }
     void SetOrigin(const sensor::Origin &origin) override
     {
-        camera.hotPixels.SetOrigin(origin, capture.MostFramesOnTheirWay());
+        camera.hotPixels.SetOrigin(origin, capture.MaxFramesInFlight());
     }
     void SetGainFactor(uint32_t percent) override { camera.hotPixels.SetGainFactor(percent); }
 

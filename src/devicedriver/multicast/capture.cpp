@@ -58,7 +58,7 @@ void Capture::Deliver(const FrameInformation &frame)
 {
     constexpr uint32_t errorClass = 0xFF;
     const uint32_t status = frame.status & (framestatus::error | errorClass);
-    if (status == framestatus::lostOnTheWay) return OnLost();
+    if (status == framestatus::lostInTransit) return OnLost();
     frames++;
     if (status & framestatus::error) return FinishWithoutSlot(status);
     Describe(frame, *slot->information);

@@ -286,7 +286,7 @@ void Stream::Deliver(Handle buffer)
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);
     // Losses are told behind the frame: before it they would end a call that waits for the frame.
-    if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedOnTheWay, order.number);
+    if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedInTransit, order.number);
     if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, order.number);
 }
 
