@@ -232,11 +232,11 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         struct {
             VxFaceList list{
                 .record_size = sizeof(VxFace), .count = 0, .capacity = 1000, .reserved = {}, .faces = {}};
-            VxFace behind{};
+            VxFace after{};
         } room;
         bench.base.Command(Group::FaceDetection, VX_FACE_GET_LIST, BytesOf(room.list));
         EXPECT_EQ(room.list.count, id == mcb ? 4U : 8U);
-        EXPECT_EQ(room.behind.height, 0);
+        EXPECT_EQ(room.after.height, 0);
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }),
                   id == mcb ? error::unspecified : error::timeout);
 

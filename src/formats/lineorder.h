@@ -28,7 +28,7 @@ struct LineOrder {
 
 // Samples of each line in a frame that are no part of the picture.
 struct LinePadding {
-    uint32_t before = 0, behind = 0;
+    uint32_t before = 0, after = 0;
     uint32_t linesBelow = 0; // whole lines behind the last one of the picture
     bool operator==(const LinePadding &) const = default;
 };

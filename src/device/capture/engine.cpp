@@ -436,7 +436,7 @@ template <class Setting> void CCaptureEngine::Change(Setting &setting, const Set
 
 CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
-    const uint32_t moreColumns = facts.frames.extraColumns + picture.padding.before + picture.padding.behind;
+    const uint32_t moreColumns = facts.frames.extraColumns + picture.padding.before + picture.padding.after;
     const uint32_t moreLines = facts.frames.extraLines + picture.padding.linesBelow;
     // Where three samples of 16 bits are asked for, cameras behind the SDK may send a fourth beside them. All
     // other substitutes take no more room than the plain type.

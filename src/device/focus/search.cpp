@@ -228,10 +228,10 @@ private:
         if (fineEnough) lower = upper = result;
     }
 
-    void Enclose(Samples::iterator top, Samples::iterator behind)
+    void Enclose(Samples::iterator top, Samples::iterator after)
     {
         if (top != samples.begin()) lower = top[-1].place;
-        if (behind != samples.end()) upper = behind->place;
+        if (after != samples.end()) upper = after->place;
         SetStep((upper - lower) / 10);
         result = best.place = top->place;
     }

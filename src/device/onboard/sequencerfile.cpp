@@ -65,8 +65,8 @@ template <class Type> void Append(Node parent, const char *name, Type value)
     std::ostringstream text;
     text.imbue(std::locale::classic());
     text.precision(std::numeric_limits<double>::max_digits10); // fewer shorten an exposure at each loading
-    const char *behind = std::is_class_v<Type> ? " " : "";
-    std::apply([&](auto... numbers) { ((text << numbers << behind), ...); }, NumbersOf(value));
+    const char *separator = std::is_class_v<Type> ? " " : "";
+    std::apply([&](auto... numbers) { ((text << numbers << separator), ...); }, NumbersOf(value));
     parent.append_child(name).text() = text.str().c_str();
 }
 

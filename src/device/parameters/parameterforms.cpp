@@ -157,8 +157,8 @@ std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
     record.Put(part.place, part.sizeBytes, part.size);
     record.Put(part.SumPlace(), sumSize, record.Sum(part));
     std::vector<std::byte> slot(slotSize);
-    const auto behind = std::ranges::copy(std::as_bytes(std::span(part.mark)), slot.begin()).out;
-    std::ranges::copy(record.Of(part), behind);
+    const auto afterMark = std::ranges::copy(std::as_bytes(std::span(part.mark)), slot.begin()).out;
+    std::ranges::copy(record.Of(part), afterMark);
     return slot;
 }
 

@@ -157,11 +157,11 @@ private:
     // The middle of the window, less a border and what the zoom takes, is scaled to the picture's size.
     Readout::Windows WindowOf(int edges, int output, int origin, int max, bool mirrored) const
     {
-        const int first = taken.Get(edges), behind = taken.Get(edges + 4) + 1;
-        const double pixels = std::clamp(behind - first - 8, 0, max) * 100.0 / std::max(now.Get(zoom), 100);
+        const int first = taken.Get(edges), end = taken.Get(edges + 4) + 1;
+        const double pixels = std::clamp(end - first - 8, 0, max) * 100.0 / std::max(now.Get(zoom), 100);
         const int size = std::max(taken.Get(output), 1);
         Readout::Windows window;
-        window.strips[0] = {std::max(int((first + behind - pixels) / 2) - origin + 1, 0) & ~1, size};
+        window.strips[0] = {std::max(int((first + end - pixels) / 2) - origin + 1, 0) & ~1, size};
         window.shift = mirrored; // the colours keep their order, and each pixel its cell
         window.scale = std::clamp(pixels / size, 0.125, 8.0);
         return window;

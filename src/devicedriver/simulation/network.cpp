@@ -13,7 +13,7 @@ using oslib::Address;
 
 constexpr uint32_t firmware = 0x01040021;
 
-constexpr uint32_t AddressBehind(uint32_t address, uint32_t places)
+constexpr uint32_t AddressAfter(uint32_t address, uint32_t places)
 {
     return __builtin_bswap32(__builtin_bswap32(address) + places);
 }
@@ -194,7 +194,7 @@ void NetworkDriver::Complete(uint32_t index, VxDeviceInfo &record)
     record.mac = station.mac;
     record.ip = record.persistent_ip = station.persistent;
     if (!station.persistent.address) {
-        record.ip = {AddressBehind(adapter.range.first, index - 1), host.ip.mask, host.ip.gateway};
+        record.ip = {AddressAfter(adapter.range.first, index - 1), host.ip.mask, host.ip.gateway};
         if (station.dhcp) record.network_state |= VX_NETWORK_DHCP;
     }
     if (station.camera.IsInUse()) {

@@ -64,11 +64,11 @@ void Smooth(const uint16_t *from, uint16_t *to, int count, int lanes, double rad
         for (int lane = 0; lane < lanes; lane++) sums[lane] += at(i)[lane];
     const uint16_t *before = from;
     for (int i = 0; i < count; i++, to += lanes) {
-        const uint16_t *first = at(i - whole), *behind = at(i + whole + 1);
+        const uint16_t *first = at(i - whole), *after = at(i + whole + 1);
         for (int lane = 0; lane < lanes; lane++) {
-            const int sum = sums[lane], ends = before[lane] + behind[lane];
+            const int sum = sums[lane], ends = before[lane] + after[lane];
             to[lane] = static_cast<uint16_t>(inner * float(sum) + outer * float(ends) + 0.5F);
-            sums[lane] = sum + behind[lane] - first[lane];
+            sums[lane] = sum + after[lane] - first[lane];
         }
         before = first;
     }

@@ -43,7 +43,7 @@ void Frame::PlacePulses()
     line = timing.line + (Scaled(unit) - unit) * units + (window.factor - (thirds ? 2 : 1)) * rowTime;
     longLine = std::min(line * timing.sweepLines, longestLine);
     const auto &columns = timing.columns;
-    origin = columns.last - (columns.first + window.offset + window.area.right) + columns.blackBehind;
+    origin = columns.last - (columns.first + window.offset + window.area.right) + columns.blackAfter;
 
     // With binning the pulses of shutter and gate come later, behind the shifts of the further rows.
     const int added = window.binned ? window.factor - 1 : 0;
@@ -87,8 +87,8 @@ void Frame::CountLines()
 
     const int margin = (timing.gateInNextLine ? 4 : 2) + thirds;
     area = (rows.all - evened - bottom - top + slowRows - SkipsMore()) / factor + margin;
-    rowsBelow = bottom - margin + rows.behind;
-    below = std::max(sweepOf(rowsBelow, 1, line), rows.behind - margin + 1);
+    rowsBelow = bottom - margin + rows.after;
+    below = std::max(sweepOf(rowsBelow, 1, line), rows.after - margin + 1);
     lines = AreaBegin() + area + below;
 
     firstLine = AreaBegin() + 1 + gateLine + (timing.gateInNextLine ? late : -late);
@@ -287,7 +287,7 @@ void Frame::PutClamps(Ad9895 &chip) const
     constexpr int clampWidth = 20;
     const auto &[unit, units, more] = timing.shiftTime;
     const auto inLine = [this](int place) { return place < 0 ? place + line : place; };
-    const int black = timing.columns.blackBehind, spare = std::max(black - clampWidth, 0);
+    const int black = timing.columns.blackAfter, spare = std::max(black - clampWidth, 0);
     const int blackBegin = inLine(origin - black + spare - spare / 2), blackEnd = inLine(origin - spare / 2);
     const int dummies = origin + unit * units + more + 1,
               dummiesEnd = dummies + (timing.columns.dummy + 1) / 2;

@@ -20,10 +20,10 @@ struct Timing {
         int unit, units, more;
     } shiftTime; // unit * units + more: clocks of a line in which the rows move down and no pixel is sent
     struct {
-        int dummy, blackBefore, blackBehind, first, last;
+        int dummy, blackBefore, blackAfter, first, last;
     } columns; // first: of the picture; last: of the sensor
     struct {
-        int before, all, behind, first, last;
+        int before, all, after, first, last;
     } rows;                           // first and last as with the columns
     Phases transfer, sweep, gateLine; // to read rows, to drop them, and in the line with the gate
     Pulse shutter, gate;              // `begin` of the shutter says where its pulse ends

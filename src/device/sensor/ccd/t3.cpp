@@ -84,10 +84,10 @@ Shutter ShutterOf(const Frame &frame)
         return {lines, following, exact(following)};
     }
     // The pulse can only leave its usual place in the line behind the picture, where it disturbs no pixel.
-    const int64_t all = lines + frame.extraLines, behind = LinesFrom(frame, below) + frame.extraLines;
+    const int64_t all = lines + frame.extraLines, after = LinesFrom(frame, below) + frame.extraLines;
     const int64_t at =
         std::min(firstShutterLine + (frame.LongestExposure() - requested + (line - 1) / 2) / line, all);
-    return {at, all - at, requested <= (behind + 1) * line + ToGate(frame.ccd) ? exact(all - at) : 0};
+    return {at, all - at, requested <= (after + 1) * line + ToGate(frame.ccd) ? exact(all - at) : 0};
 }
 
 // ---- Registers
