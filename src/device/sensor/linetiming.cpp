@@ -22,7 +22,7 @@ Range LineTiming::FrameTimes() const
 
 int LineTiming::BlankFor(double fps) const
 {
-    return WholeLines(1000 / (line * fps) - height - beside, blankRounding, minBlank, maxBlank);
+    return WholeLines(1000 / (line * fps) - height - overheadLines, blankRounding, minBlank, maxBlank);
 }
 
 int LineTiming::ShutterFor(double exposure) const
@@ -34,7 +34,7 @@ int LineTiming::ShutterFor(double exposure) const
 
 Flash LineTiming::RollingFlash(int blank, int shutter, bool triggered) const
 {
-    const int delay = triggered ? height + 2 : 2 * height + beside + blank - 1 - shutter;
+    const int delay = triggered ? height + 2 : 2 * height + overheadLines + blank - 1 - shutter;
     const int duration = shutter - height + (triggered ? 3 : 0);
     if (duration < 0 || (triggered && delay > shutter)) return {.refusal = error::unspecified};
     return {static_cast<int32_t>(delay * line * 1000), static_cast<uint32_t>(duration * line * 1000)};

@@ -9,16 +9,16 @@ namespace sensor {
 struct LineTiming {
     enum Rounding : uint8_t { down, nearest }; // of the lines for a time
 
-    double line = 0; // ms
-    int height = 0;  // lines of the area
-    int beside = 0;  // lines of a frame that belong neither to the area nor to the blanking
+    double line = 0;       // ms
+    int height = 0;        // lines of the area
+    int overheadLines = 0; // lines of a frame that belong neither to the area nor to the blanking
     int minBlank = 0, maxBlank = 0;
     int minShutter = 0, maxShutter = 0; // exposure in lines
     double offset = 0;                  // ms by which an exposure is longer than its lines
     Rounding blankRounding = down, shutterRounding = down;
 
-    double FrameTime(int blank) const { return (height + beside + blank) * line; } // ms
-    Range FrameTimes() const;                                                      // s
+    double FrameTime(int blank) const { return (height + overheadLines + blank) * line; } // ms
+    Range FrameTimes() const;                                                             // s
     int BlankFor(double fps) const;
 
     double Exposure(int shutter) const { return shutter * line + offset; } // ms

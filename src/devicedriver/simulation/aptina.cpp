@@ -16,7 +16,7 @@ constexpr double red = 1.42, blue = 1.96, mipiRed = 1.69, mipiBlue = 1.93;
 // What can't be written: the chip's identity and version, the limits of its timing, and 40 °C.
 constexpr std::pair<uint16_t, uint16_t> fixed[] = {
     {at::identity, identityWord}, {0x1140, 84},     {0x1142, 65535},
-    {at::minLine, 3800},          {0x1146, 65532},  {at::besideLine, 200},
+    {at::minLine, 3800},          {0x1146, 65532},  {at::lineOverhead, 200},
     {at::minBlank, 66},           {0x3000, 0x1590}, {at::temperature, 381}};
 
 class Aptina final : public Chip {

@@ -15,7 +15,7 @@ using Registers = std::array<uint16_t, 256>; // of a page
 
 // In clocks and lines.
 struct Times {
-    int line, beside;
+    int line, overheadLines;
     double early = 0; // by which an exposure is shorter than its lines
 };
 
@@ -129,8 +129,8 @@ Times LookT001(const Registers &r, bool color, Readout &now)
     Lift(now, r[blackOffset] / 4095.0);
     if (r[darkLevel] == 0) Show(now, 0);
     Finish(r, now);
-    constexpr int blank[] = {331, 673, 999}, beside[] = {38, 22, 14}, min[] = {316, 632, 948};
-    return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[lineBlank], min[columnBins]), 3};
+    constexpr int blank[] = {331, 673, 999}, overhead[] = {38, 22, 14}, min[] = {316, 632, 948};
+    return {blank[rowBins] + std::max(Width(now) + overhead[columnBins] + r[lineBlank], min[columnBins]), 3};
 }
 
 // ---- MT9P001
@@ -267,10 +267,10 @@ public:
     {
         Readout now;
         now.sensitivity = row.sensitivity;
-        const auto [line, beside, early] = row.look(shown, color, now);
+        const auto [line, overheadLines, early] = row.look(shown, color, now);
         if (!onUsb) now.rows.early = 0; // the board drops it
         const double clock = 1 / (clockMHz * 1e6);
-        const int rows = now.rows.strips[0].size + beside, shutter = shown[shutterRows];
+        const int rows = now.rows.strips[0].size + overheadLines, shutter = shown[shutterRows];
         now.exposure = std::max(shutter * line - early, 0.0) * clock;
         now.frameTime = std::max(rows + shown[frameBlank], shutter) * clock * line;
         now.triggeredTime = (rows + shutter) * clock * line;

@@ -110,7 +110,7 @@ private:
     LvdsLink link{board.Driver(), 100};
 
     struct TimingLimits {
-        int minLine = 0, besideLine = 0, minBlank = 0;
+        int minLine = 0, lineOverhead = 0, minBlank = 0;
     };
     // Nothing: the chip hasn't told them yet, so times stay as they were set.
     std::optional<TimingLimits> limits;

@@ -62,7 +62,7 @@ uint32_t AptinaSensor::Converters(uint32_t colorMode, uint32_t mask) const
 void AptinaSensor::ReadLimits()
 {
     const auto read = [this](uint16_t address) { return static_cast<int>(chip->Read(address)); };
-    limits = TimingLimits{read(at::minLine), read(at::besideLine), read(at::minBlank) + 1};
+    limits = TimingLimits{read(at::minLine), read(at::lineOverhead), read(at::minBlank) + 1};
 }
 
 // The length of a line, in pixel clocks.
@@ -72,7 +72,7 @@ int AptinaSensor::LineLength() const
     if (mipi && clock.bits == 10) return 9212;
     const TimingLimits reported = limits.value_or(TimingLimits());
     const int factor = onChip.Factors().width;
-    int length = std::max(reported.besideLine + onChip.area.Width() / factor, reported.minLine);
+    int length = std::max(reported.lineOverhead + onChip.area.Width() / factor, reported.minLine);
     if (factor == 1) length += state.lineMargin;
     length = std::max(length, factor > 1 && clock.lanes == 8 && clock.bits == 10 ? 4000 : 4760);
     if (mipi) length = std::max(length, onChip.area.Width() + 47) + (clock.mhz >= 260 ? 200 : 0);

@@ -91,11 +91,11 @@ LineTiming E2vSensor::Timing() const
 {
     LineTiming timing{.line = LineUnits() * 16 / (Pace().mhz * 1000),
                       .height = LinesRead(),
-                      .beside = 9 + (IsNarrow() ? 2 : Pace().modeLines),
+                      .overheadLines = 9 + (IsNarrow() ? 2 : Pace().modeLines),
                       .minBlank = 8 + ScalerBlank(),
                       .blankRounding = LineTiming::nearest};
     const auto longest = static_cast<int>(std::lround(row->longestFrame / timing.line));
-    timing.maxBlank = std::min(longest - timing.height - timing.beside, 65520);
+    timing.maxBlank = std::min(longest - timing.height - timing.overheadLines, 65520);
     return timing;
 }
 
@@ -125,7 +125,7 @@ Range E2vSensor::Exposures() const
     if (const auto range = Is(Prop::LongExposure) ? LongExposures() : std::nullopt) return *range;
     const LineTiming timing = Timing();
     const int read = state.partial ? state.partial.lines + Margin(rows) : timing.height;
-    const double longest = std::min(read + timing.beside + Blank() - 1, maxShutter) * timing.line;
+    const double longest = std::min(read + timing.overheadLines + Blank() - 1, maxShutter) * timing.line;
     return {Pace().shortest, row->longExposure ? std::min(longest, 1000.0) : longest, timing.line};
 }
 
@@ -161,7 +161,7 @@ void E2vSensor::Derive()
     state.exposure = NearestExposure(state.exposure);
     if (Is(Prop::LongExposure)) {
         const auto lines = static_cast<int>(std::lround(state.exposure / timing.line));
-        state.blank = std::max(lines - timing.height - timing.beside, timing.minBlank);
+        state.blank = std::max(lines - timing.height - timing.overheadLines, timing.minBlank);
     }
     state.frameRate = 1000 / FrameTime();
     DeriveAlternatingAreas();

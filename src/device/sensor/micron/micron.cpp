@@ -280,7 +280,7 @@ LineTiming MicronSensor::Timing() const
     const int minBlank = safeTiming ? row.blank.minSafe : row.blank.min;
     return {.line = line,
             .height = onChip.area.Height(),
-            .beside = onChip.Factors().height > 1 ? row.besideReduced : row.beside,
+            .overheadLines = onChip.Factors().height > 1 ? row.overheadLinesReduced : row.overheadLines,
             .minBlank = minBlank,
             .maxBlank = state.triggered && row.blank.minIfTriggered ? minBlank : row.blank.max,
             .minShutter = row.shutter.min,

@@ -143,8 +143,8 @@ struct MicronModel {
     double frameRate;
     // For `safe` see UsesSafeTiming.
     Line (*line)(const ChipGeometry &picture, bool safe);
-    int beside = 0,
-        besideReduced = beside; // LineTiming::beside: usually, and while rows are binned or subsampled
+    // LineTiming::overheadLines: usually, and while rows are binned or subsampled.
+    int overheadLines = 0, overheadLinesReduced = overheadLines;
     struct {
         uint8_t address = chips::micron::frameBlank;
         int min, minSafe = min, max;

@@ -51,7 +51,7 @@ constinit const MicronModel mt9v403{
     .clocks = clocks,
     .frameRate = 30,
     .line = [](const ChipGeometry &, bool) { return Line{671, 0}; },
-    .beside = 3,
+    .overheadLines = 3,
     .blank = {.min = 59, .max = 255, .triggered = 0},
     .shutter = {.min = 3, .freeMore = 3},
     .gains = {gains, [](int code) { return code / 2.0; }, 0, {v403::redGain, v403::green1Gain, v403::green2Gain, v403::blueGain}},
