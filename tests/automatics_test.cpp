@@ -328,7 +328,7 @@ TEST_F(Automatics, DoNotChaseOneAnother)
 }
 
 // A free camera is far ahead of this program, with pictures from before.
-TEST_F(Automatics, JudgeOnlyPicturesThatShowWhatWasSetByHand)
+TEST_F(Automatics, JudgeOnlyPicturesThatShowWhatWasSetManually)
 {
     Start("Picture=white\n");
     uint32_t done = VX_EVENT_BRIGHTNESS_DONE;
@@ -428,7 +428,7 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
     EXPECT_EQ(Set(VX_AUTO_SET_WHITE_BALANCE, 0.5), 1000 + error::whiteBalanceColorMode);
 }
 
-TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
+TEST_F(SimulatedCameras, AManualMasterGainEndsTheSensorsOwnOrIsRefused)
 {
     constexpr struct {
         int sensor, running; // VX_AUTO_SET_SENSOR_...
@@ -476,11 +476,11 @@ TEST_F(Automatics, OfTheSensorStandStillWithoutSpeed)
         SCOPED_TRACE(automatic);
         ASSERT_EQ(vx_SetExposureTime(handle, 5, nullptr), 0);
         Take(1);
-        const double byHand = Brightness();
+        const double manual = Brightness();
         ASSERT_EQ(Set(automatic, 1), 0);
         Take(60);
         const double reached = Brightness();
-        EXPECT_GT(reached, 1.5 * byHand);
+        EXPECT_GT(reached, 1.5 * manual);
         ASSERT_EQ(Set(VX_AUTO_SET_SPEED, 0), 0);
         Take(2);
         EXPECT_NEAR(Brightness(), reached, 2);

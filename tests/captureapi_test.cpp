@@ -158,7 +158,7 @@ TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
 }
 
 // The camera takes the second trigger as soon as it has sent the first frame, which may still be converted.
-TEST_F(CaptureApi, EachTriggerByHandBringsOnePictureBesideChanges)
+TEST_F(CaptureApi, EachSoftwareTriggerBringsOnePictureBesideChanges)
 {
     Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);

@@ -1,10 +1,10 @@
-// White balance by hand, as applications ask for it.
+// Manual white balance, as applications ask for it.
 #include "api/call.h"
 #include "simulatedcameras.h"
 
 namespace {
 
-class WhiteByHand : public SimulatedCameras {
+class ManualWhiteBalance : public SimulatedCameras {
 protected:
     void Open(int sensor)
     {
@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST_F(WhiteByHand, ATemperatureHasItsGainsWhateverCameBefore)
+TEST_F(ManualWhiteBalance, ATemperatureHasItsGainsWhateverCameBefore)
 {
     Open(19);
     EXPECT_EQ(Get(VX_COLOR_TEMPERATURE_GET), 5000u);
@@ -53,7 +53,7 @@ TEST_F(WhiteByHand, ATemperatureHasItsGainsWhateverCameBefore)
     EXPECT_EQ(Gains(), cases[3].second);
 }
 
-TEST_F(WhiteByHand, AnotherModelRaisesTheTemperatureToItsLeast)
+TEST_F(ManualWhiteBalance, AnotherModelRaisesTheTemperatureToItsLeast)
 {
     Open(561);
     ASSERT_EQ(Get(VX_COLOR_TEMPERATURE_GET_MIN), 2240u);
@@ -65,13 +65,13 @@ TEST_F(WhiteByHand, AnotherModelRaisesTheTemperatureToItsLeast)
     EXPECT_NE(Gains(), before);
 }
 
-TEST_F(WhiteByHand, MonochromeHasNoTemperature)
+TEST_F(ManualWhiteBalance, MonochromeHasNoTemperature)
 {
     Open(18);
     EXPECT_EQ(Set(VX_COLOR_TEMPERATURE_GET, 0), VX_NOT_SUPPORTED);
 }
 
-TEST_F(WhiteByHand, MultipliersCanOnlyBeRead)
+TEST_F(ManualWhiteBalance, MultipliersCanOnlyBeRead)
 {
     Open(19);
     EXPECT_EQ(vx_SetWhiteBalance(handle, 1), VX_FAILURE);

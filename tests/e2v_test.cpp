@@ -229,7 +229,7 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                test = [](Bench &b) { b.base.SetSensorTestImage(1, 0); },
                longer = [](Bench &b) { b.base.Set(Prop::LongExposure, 1); },
                scan = feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON),
-               byHand = feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_RESPONSE_MANUAL),
+               manualLog = feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_RESPONSE_MANUAL),
                partial = feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     const struct {
         uint16_t id;
@@ -248,13 +248,13 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                  {80, scale, alternating},
                  {80, partial, scale},
                  {84, nothing, partial},
-                 {80, byHand, gain},
-                 {80, byHand, test},
+                 {80, manualLog, gain},
+                 {80, manualLog, test},
                  {80, test, gain},
                  {80, nothing, feature(VX_FEATURE_SET_LOG_VALUE, 1)},
-                 {80, byHand, feature(VX_FEATURE_SET_LOG_VALUE, 13), error::invalidParameter},
-                 {108, byHand, longer, error::accessDenied},
-                 {108, longer, byHand},
+                 {80, manualLog, feature(VX_FEATURE_SET_LOG_VALUE, 13), error::invalidParameter},
+                 {108, manualLog, longer, error::accessDenied},
+                 {108, longer, manualLog},
                  {108, nothing, feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_ALTERNATIVE)},
                  {80, nothing, feature(VX_FEATURE_SET_SHUTTER, 3), error::invalidParameter},
                  {108, nothing, feature(VX_FEATURE_SET_EXPOSURE_WINDOW_MODE, 1)},

@@ -96,7 +96,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     for (const auto &[name, take, needs] : changes) {
         if (needs > offered) continue;
         const int taken = take(handle);
-        if (taken == VX_FAILURE) continue; // a sensor without an exposure by hand
+        if (taken == VX_FAILURE) continue; // a sensor without a manual exposure
         ASSERT_EQ(taken, 0) << name;
         const auto after = look();
         locked()->Apply(before.first);

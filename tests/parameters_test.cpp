@@ -197,8 +197,8 @@ TEST_F(Parameters, AreReadInTheSameWayWhateverTheCameraDoes)
     };
     const auto bend = [&] { return vx_EnableHdr(handle, 1); };
     const auto takeLogarithms = [&] {
-        uint32_t byHand = VX_LOG_RESPONSE_MANUAL;
-        return vx_DeviceFeature(handle, VX_FEATURE_SET_LOG_MODE, &byHand, sizeof byHand);
+        uint32_t manual = VX_LOG_RESPONSE_MANUAL;
+        return vx_DeviceFeature(handle, VX_FEATURE_SET_LOG_MODE, &manual, sizeof manual);
     };
     const std::string half = "[Image size]\nSubsampling=3\n",
                       far = "[Grid of areas]\nStrips 1 X=800\nStrips 1 Y=800\nStrips 1 width=80\n"

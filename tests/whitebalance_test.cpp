@@ -112,7 +112,7 @@ TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
                 EXPECT_EQ(dials.gains.master, 7);
                 const int min = std::min({dials.gains.red, dials.gains.green, dials.gains.blue});
                 EXPECT_TRUE(min == 0 || type == CAutoWBCtrl::byTemperature) << min;
-                dials.gains = {7, 60, 0, 30}; // by hand
+                dials.gains = {7, 60, 0, 30}; // set manually
                 Run(40);
                 EXPECT_LT(Tint(), 5);
                 settings.once = true;

@@ -76,7 +76,7 @@ uint32_t GetBlackLevelModes(CDevice &camera)
 {
     const BlackLevelKinds &kinds = KindsOf(camera);
     const bool hasOffset = kinds.offset == kinds.always ||
-                           (kinds.offset == kinds.byHandOnly && !camera.Sensor().IsAutomaticBlackLevel());
+                           (kinds.offset == kinds.manualOnly && !camera.Sensor().IsAutomaticBlackLevel());
     return (kinds.switches ? VX_BLACK_LEVEL_AUTOMATIC : 0) | (hasOffset ? VX_BLACK_LEVEL_OFFSET : 0);
 }
 

@@ -1,4 +1,4 @@
-// White balance by hand: by the temperature of the light.
+// Manual white balance: by the temperature of the light.
 #include "api/sensor.h"
 #include "device/autocontrol/colortemperature.h"
 #include "device/sensor/registerfile.h"

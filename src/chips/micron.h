@@ -43,7 +43,7 @@ enum : uint8_t {
     boost2 = 0x43,
     blackOffset = 0x49,
     darkBias = 0x4E,     // MT9M001: with 0xFF the picture is white
-    blackControl = 0x62, // bit 0: the offsets by hand count
+    blackControl = 0x62, // bit 0: the manual offsets count
     testPattern = 0xA0,  // MT9P001: bit 0 turns it on, bits 3 to 6 choose it
     testGreen = 0xA1,    // MT9P001
     testRed = 0xA2,      // MT9P001
@@ -51,8 +51,8 @@ enum : uint8_t {
     testBarWidth = 0xA4, // MT9P001
     pageChoice = 0xF0,   // MT9D131, MT9M131
 };
-// The registers of the offsets by hand, one for each pixel of a Bayer cell.
-inline constexpr uint8_t handOffsets[] = {0x60, 0x61, 0x63, 0x64};
+// The registers of the manual offsets, one for each pixel of a Bayer cell.
+inline constexpr uint8_t manualOffsets[] = {0x60, 0x61, 0x63, 0x64};
 
 // Bits of the output control.
 inline constexpr uint16_t holdsChanges = 0x01, readsOut = 0x02, showsBlack = 0x04, showsValue = 0x40;

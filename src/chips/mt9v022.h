@@ -28,8 +28,8 @@ enum : uint8_t {
     kneeLevel2 = 0x32,
     gain = 0x35,
     highestGain = 0x36,
-    blackControl = 0x47, // bit 0: the offset by hand counts
-    handOffset = 0x48,
+    blackControl = 0x47, // bit 0: the manual offset counts
+    manualOffset = 0x48,
     rowNoise = 0x70, // bit 5: it is corrected
     darkLevel = 0x72,
     testControl = 0x7F,

@@ -37,7 +37,7 @@ enum : uint8_t {
     blackOffset = 43, // bit 7: it is negative
 };
 // Bits of the control register.
-inline constexpr uint32_t blackByHand = 0x10, correctsPixels = 0x20, waking = 0x80;
+inline constexpr uint32_t manualBlackLevel = 0x10, correctsPixels = 0x20, waking = 0x80;
 } // namespace of9628
 
 namespace of9648 {
@@ -63,7 +63,7 @@ enum : uint8_t {
     redGain = 67,
     greenGain = 68,
     blueGain = 69,
-    blackOffsets = 70, // by hand, of the four pixels of a cell
+    blackOffsets = 70, // manual ones, of the four pixels of a cell
 };
 }
 

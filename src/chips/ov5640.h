@@ -14,9 +14,9 @@ enum : uint16_t {
     redGain = 0x3400,
     greenGain = 0x3402,
     blueGain = 0x3404,
-    balanceByHand = 0x3406,  // bit 0
+    manualBalance = 0x3406,  // bit 0
     shutter = 0x3500,        // three registers: 1/16 lines
-    exposureByHand = 0x3503, // bits 0 and 1: exposure and gain
+    manualExposure = 0x3503, // bits 0 and 1: exposure and gain
     gain = 0x350A,           // 1/16
     motor = 0x3602,
     pictureWindow = 0x3800, // first and last pixel, size of the picture: each x, then y

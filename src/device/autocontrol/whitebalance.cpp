@@ -167,7 +167,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, c
         search.reversals += std::exchange(search.moves[0], move) * move < 0;
         search.over = std::abs(distance) < nearEnough || search.reversals >= maxTurns;
         if (!search.over) temperature.kelvin = static_cast<uint32_t>(now + move);
-        dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set by hand
+        dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set manually
     }
     onceCounter = settings.once ? onceCounter + 1 : 0;
     return {.dials = dials, .done = settings.once && (search.over || onceCounter >= onceSteps)};

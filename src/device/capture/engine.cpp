@@ -161,7 +161,7 @@ uint32_t CCaptureEngine::Begin(uint32_t wait)
 }
 
 // A camera that stands still loses what starts its frame. So the photograph of a module is taken again, and a
-// trigger by hand is repeated if it was cut off.
+// software trigger is repeated if it was cut off.
 void CCaptureEngine::StartFrame()
 {
     if (const Step &after = asked.steps.second) after();

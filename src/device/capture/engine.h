@@ -224,7 +224,7 @@ private:
     void SwitchTrigger(Trigger next);
     void ChooseTrigger(const Trigger &next);
     void SendTrigger();
-    // While one lives, triggers by hand wait, as they come without the handle's lock.
+    // While one lives, software triggers wait, as they come without the handle's lock.
     class NoTriggers {
     public:
         explicit NoTriggers(CCaptureEngine &capture) : capture(capture) { capture.KeepTriggersOut(1); }
@@ -281,7 +281,7 @@ private:
     CImgMemPool pool;
     CapEng::FrameThread frames;
 
-    std::mutex triggering; // held while a trigger by hand is sent
+    std::mutex triggering; // held while a software trigger is sent
     std::condition_variable letIn;
     int keepingOut = 0;
     std::atomic<bool> answersTriggers = false; // read without the handle's lock

@@ -72,8 +72,8 @@ public:
     void Resume();
 
     // Frames that have come but were not delivered, while the driver makes no new ones. Discard gives them
-    // back, but those of triggers by hand are delivered; call it after AwaitRest. The frame thread itself may
-    // call both, too.
+    // back, but those of software triggers are delivered; call it after AwaitRest. The frame thread itself
+    // may call both, too.
     bool HasUndelivered();
     void Discard();
     void BeginRequest(); // forgets how the last request ended
@@ -91,7 +91,7 @@ public:
     uint32_t AskToSteal(uint32_t colorMode);
     KEM_RETURN_CODE WaitForStolen(uint32_t request, std::chrono::milliseconds limit);
 
-    void ExpectTriggered(int more); // frames that a trigger by hand starts
+    void ExpectTriggered(int more); // frames that a software trigger starts
     // While the driver makes no new frames, after AwaitRest: those that haven't come are no longer expected.
     void CutOffTriggered();
     bool TakeCutOff(); // whether there were any since the last call
@@ -100,7 +100,7 @@ public:
     // aside, and so brings the application neither frames nor losses.
     struct Account {
         uint32_t arrived = 0;                  // request of the last frame that came, good or bad
-        int triggered = 0;                     // frames started by hand and not delivered yet
+        int triggered = 0;                     // frames started by software triggers and not delivered yet
         bool cutOff = false;                   // such a frame, before it came
         oslib::Clock::time_point late = {};    // then those that haven't come are forgotten
         std::optional<uint32_t> stealing = {}; // the colour mode of the frame to steal

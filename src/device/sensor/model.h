@@ -115,7 +115,7 @@ struct PowerUpSteps {
 // What applications may do with the black level.
 struct BlackLevelKinds {
     bool switches = false; // applications may switch the automatic on and off
-    enum Offset : uint8_t { never, always, byHandOnly } offset = always; // when they may set the offset
+    enum Offset : uint8_t { never, always, manualOnly } offset = always; // when they may set the offset
     bool endsLive = false;                       // each change starts the live picture anew
     std::optional<uint8_t> automaticOffset = {}; // the offset that a switch to the automatic sets
 };

@@ -48,7 +48,7 @@ struct ModuleSettings {
     uint32_t automaticMode = 0;            // of VX_AUTO_SET_SENSOR_MODE; 0: the module has none
     double compensation = 0;               // of the automatics, in doublings of the light
     bool lessNoise = false;
-    int digitalGain = 0; // in 128ths, while the exposure is set by hand
+    int digitalGain = 0; // in 128ths, while the exposure is manual
 
     // Of modules that take stills.
     uint32_t scene = 0;                               // of vx_ScenePreset; 0: the module has none

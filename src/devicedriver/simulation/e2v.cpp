@@ -127,10 +127,11 @@ private:
         const bool global = !shutter || shutter == (globalStart | rolling);
         const int dark = IsLarge() ? (global ? -38 : 4) : (global ? -12 : 0),
                   offsets = registers[blackOffsets];
-        const int byHand =
+        const int manualLevel =
             (Bit(readoutMode, scansLine) && (offsets & 0xFF) == 0x18 ? 0x18 : 127) - (offsets & 0xFF);
         now.blackLevel =
-            (Bit(readoutMode, findsBlackLevel) ? static_cast<int8_t>(offsets >> 8) - dark : byHand) / 1023.0;
+            (Bit(readoutMode, findsBlackLevel) ? static_cast<int8_t>(offsets >> 8) - dark : manualLevel) /
+            1023.0;
 
         using enum Readout::Test;
         constexpr Readout::Test patterns[] = {None, Diagonal, Columns, Rows};

@@ -105,7 +105,7 @@ Times LookM001(const Registers &r, bool, Readout &now)
     Amplify(r, now, [](int code) {
         return code <= 64 ? (code - 1) * 0.1 : code < 128 ? (code - 87.75) * 0.8 : 13;
     });
-    const double offset = (r[handOffsets[0]] & 0xFF) / (r[handOffsets[0]] & 0x100 ? -1023.0 : 1023.0);
+    const double offset = (r[manualOffsets[0]] & 0xFF) / (r[manualOffsets[0]] & 0x100 ? -1023.0 : 1023.0);
     if (r[blackControl] & 1) Lift(now, r[darkBias] == 0xFF ? 1 : offset);
     Finish(r, now);
     return {std::max(Width(now) + r[lineBlank] + 226, 552), 1};
@@ -162,7 +162,7 @@ template <int minColorGain> Times LookP001(const Registers &r, bool color, Reado
         return analog / (color ? minColorGain : 14) * (8 + (code >> 8 & 0x7F)) / 9;
     });
     if (color && r[boost1] == 7) now.gain *= 1.5;
-    Lift(now, (r[blackControl] & 1 ? 8 * (r[handOffsets[0]] - 447) : r[blackOffset]) / 4095.0);
+    Lift(now, (r[blackControl] & 1 ? 8 * (r[manualOffsets[0]] - 447) : r[blackOffset]) / 4095.0);
     if (r[testPattern] & 1) ShowPattern(r, now);
     now.awake = !(r[restartFrame] & 2);
 

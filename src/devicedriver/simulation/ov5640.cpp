@@ -42,7 +42,7 @@ public:
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
         if (bus != busAddress) return false;
-        if (!(registers[balanceByHand] & 1)) {
+        if (!(registers[manualBalance] & 1)) {
             const auto [red, blue] = Balance();
             Put(redGain, std::min(red * greyRed * 0x400, 4095.0));
             Put(blueGain, std::min(blue * greyBlue * 0x400, 4095.0));
@@ -70,7 +70,7 @@ public:
         using enum Readout::Test;
         const uint8_t test = registers[testPattern];
         now.test = !(test & 0x80) ? None : (test & 3) == 3 ? Level : test & 0x40 ? Diagonal : Columns;
-        now.metered = !(registers[exposureByHand] & 3) && now.test == None;
+        now.metered = !(registers[manualExposure] & 3) && now.test == None;
         now.finish = FinishOf(now.gamma ? 0.5 : 1);
         return now;
     }
@@ -143,7 +143,7 @@ private:
     // Factors for red and blue; 1 leaves white light white.
     std::array<double, 2> Balance() const
     {
-        if (!(registers[balanceByHand] & 1))
+        if (!(registers[manualBalance] & 1))
             return {light[1] / std::max(light[0], 0.01), light[1] / std::max(light[2], 0.01)};
         const double green = std::max(Get(greenGain), 0x100);
         return {Get(redGain) / green / greyRed, Get(blueGain) / green / greyBlue};

@@ -83,7 +83,7 @@ void E2vSensor::CheckModes() const
 
 void E2vSensor::OnPropSet(Prop prop)
 {
-    if (prop == Prop::GainBoost) Require(!IsLogByHand(), error::notSupported);
+    if (prop == Prop::GainBoost) Require(!IsLogManual(), error::notSupported);
     if (prop == Prop::LongExposure) Require(LongExposures().has_value(), error::accessDenied);
     if (prop == Prop::ShutterMode) {
         Require(!Is(Prop::LineScan) && !Is(Prop::WindowMode), error::notSupported);
@@ -97,7 +97,7 @@ void E2vSensor::OnSettingsEdited(const Setup &before)
     const bool newGain = state.gains.master != before.gains.master,
                newExposure = state.exposure != before.exposure;
     const bool newTestImage = OwnTestImage().image && state.test != before.test;
-    Require(!(newGain || newTestImage) || !IsLogByHand(), error::notSupported);
+    Require(!(newGain || newTestImage) || !IsLogManual(), error::notSupported);
     Require(state.gains == before.gains || !OwnTestImage().image, error::notSupported);
     Require(!newExposure || !Is(Prop::LineScan), error::unspecified);
     Require(state.triggered || !before.triggered || !Is(Prop::WindowMode), error::notSupported);

@@ -133,9 +133,9 @@ public:
         return Shutter() & (VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_ALTERNATIVE);
     }
 
-    bool HasMasterGain() const override { return !IsLogByHand(); }
-    bool HasGainBoost() const override { return !IsLogByHand(); }
-    uint32_t TestImages() const override { return IsLogByHand() ? 0 : model.testImages; }
+    bool HasMasterGain() const override { return !IsLogManual(); }
+    bool HasGainBoost() const override { return !IsLogManual(); }
+    uint32_t TestImages() const override { return IsLogManual() ? 0 : model.testImages; }
     uint8_t StandardBlackLevel() const override;
     Amplification AmplificationAt(int gain) const override;
 
@@ -168,7 +168,7 @@ private:
     void Write(Frames frames) override;
     void Start() override;
 
-    bool IsLogByHand() const { return state[Prop::LogMode] == int{VX_LOG_RESPONSE_MANUAL}; }
+    bool IsLogManual() const { return state[Prop::LogMode] == int{VX_LOG_RESPONSE_MANUAL}; }
     bool IsNarrow() const { return state.partial || Is(Prop::LineScan); }
     void CheckModes() const;
     void WriteModes();

@@ -23,7 +23,7 @@ struct E2vFeatures {
     static void CheckInForce(Chip chip, Prop prop)
     {
         Needs(chip.Has(prop));
-        if (prop == Prop::LogValue || prop == Prop::LogGain) Needs(chip.IsLogByHand());
+        if (prop == Prop::LogValue || prop == Prop::LogGain) Needs(chip.IsLogManual());
         if (prop == Prop::ScannedLine) Needs(chip.Is(Prop::LineScan));
     }
 

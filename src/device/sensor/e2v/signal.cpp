@@ -45,7 +45,7 @@ uint32_t E2vSensor::GainCode(int gain) const
 {
     // For each stage a code, and one with the gain boost.
     constexpr uint32_t steps[][2] = {{0, 2}, {2, 4}, {3, 5}, {4, 7}};
-    if (IsLogByHand()) return row->log.gains[static_cast<size_t>(state[Prop::LogGain])].code;
+    if (IsLogManual()) return row->log.gains[static_cast<size_t>(state[Prop::LogGain])].code;
     Stage stage = MasterStage(OwnTestImage().image ? 0 : gain);
     if (stage.coarse == 4 && state.clockMHz >= row->weakerFromClock) stage = {3, 30};
     return steps[stage.coarse - 1][Is(Prop::GainBoost)] << 8 | static_cast<uint32_t>(stage.fine);
@@ -59,7 +59,7 @@ uint8_t E2vSensor::StandardBlackLevel() const
 
 void E2vSensor::AddLogMode(E2vGroup &group) const
 {
-    const E2vModel::LogGain gain = IsLogByHand() ? row->log.gains[static_cast<size_t>(state[Prop::LogGain])]
+    const E2vModel::LogGain gain = IsLogManual() ? row->log.gains[static_cast<size_t>(state[Prop::LogGain])]
                                                  : E2vModel::LogGain{IsInfrared(), 0};
     group[logBias] |= gain.bias << 7;
     group[logTiming] |= gain.timing;

@@ -66,12 +66,12 @@ Amplification Mt9p001::AmplificationAt(int gain) const
 
 void Mt9p001::AppendBlackLevel(RegisterBatch &batch) const
 {
-    const bool byHand = !state.automaticBlackLevel;
-    batch.Put(blackOffset, byHand ? 0 : 2 * state.blackLevel);
-    batch.Put(blackControl, byHand, 0x0001);
+    const bool manual = !state.automaticBlackLevel;
+    batch.Put(blackOffset, manual ? 0 : 2 * state.blackLevel);
+    batch.Put(blackControl, manual, 0x0001);
     if (!model.blackLevelKinds.switches) return;
-    for (const uint32_t offset : handOffsets)
-        batch.Put(offset, byHand ? (state.blackLevel + 1) / 4 + 447 : 0);
+    for (const uint32_t offset : manualOffsets)
+        batch.Put(offset, manual ? (state.blackLevel + 1) / 4 + 447 : 0);
 }
 
 std::pair<uint32_t, uint32_t> Mt9p001::TestImageRange(uint32_t image) const

@@ -30,7 +30,7 @@ void AppendBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
         settings.test.image == VX_TEST_IMAGE_WHITE || settings.test.image == VX_TEST_IMAGE_BLACK;
     batch.Put(darkLevel, plain ? 0 : settings.blackLevel / 4 + 1);
     batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
-    batch.Put(handOffset, 0x007F); // counts only without the automatic black level
+    batch.Put(manualOffset, 0x007F); // counts only without the automatic black level
 }
 
 // clang-format off

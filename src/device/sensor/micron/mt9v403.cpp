@@ -38,7 +38,7 @@ constinit const MicronModel mt9v403{
                .supplies = {.hasStandby = false},
                .colorHasMaster = false,
                .colors = &colors,
-               .blackLevelKinds = {.switches = true, .offset = BlackLevelKinds::byHandOnly},
+               .blackLevelKinds = {.switches = true, .offset = BlackLevelKinds::manualOnly},
                .blackLevel = 128,
                .hotPixels = {.listIsLocked = true}},
     .bus = addressOfV403,

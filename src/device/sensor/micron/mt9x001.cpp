@@ -150,7 +150,7 @@ void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
     batch.Put(darkBias, image == VX_TEST_IMAGE_WHITE ? white : ownBias ? record[12] : 6);
     batch.Put(blackControl,
               findsBlack | (image ? image == VX_TEST_IMAGE_WHITE : !settings.automaticBlackLevel));
-    for (size_t channel = 0; const uint32_t address : handOffsets)
+    for (size_t channel = 0; const uint32_t address : manualOffsets)
         batch.Put(address, image == VX_TEST_IMAGE_WHITE ? white : Offset(sensor, channel++));
     AppendTestImage(sensor, batch, showsBlack | showsValue);
 }
@@ -312,7 +312,7 @@ constinit const MicronModel mt9m001{
                .start = {.fixedClock = {60, 61}},
                .colorHasMaster = false,
                .colors = &m001::colors,
-               .blackLevelKinds = {.switches = true, .offset = BlackLevelKinds::byHandOnly},
+               .blackLevelKinds = {.switches = true, .offset = BlackLevelKinds::manualOnly},
                .testImages = testImages},
     .bus = busAddress,
     .start = m001::start,

@@ -1,4 +1,4 @@
-// Brightness and colours, by hand or by the chip's automatics.
+// Brightness and colours, set manually or by the chip's automatics.
 #include "device/sensor/mt9p111/mt9p111.h"
 
 namespace sensor::mt9p111 {
@@ -123,9 +123,9 @@ List Mt9p111::LimitList() const
     return list;
 }
 
-// ---- By hand
+// ---- Manual
 
-List Mt9p111::ByHandList() const
+List Mt9p111::ManualList() const
 {
     const ModuleSettings &now = state.module;
     List list;

@@ -112,7 +112,7 @@ void Mt9p111::Write(Frames)
     registers.Write(ToneList());
     registers.Write(stageList);
     ApplyPreset();
-    passing.Write(ByHandList());
+    passing.Write(ManualList());
     passing.Write(effect);
     passing.Write(OutputList());
     MoveLens();

@@ -141,7 +141,7 @@ private:
     List ToneList() const;
     List StageList() const;
     List EffectList() const;
-    List ByHandList() const;
+    List ManualList() const;
 
     // focus.cpp
     int LensPlace() const override { return lensPlace; }

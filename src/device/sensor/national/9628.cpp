@@ -146,8 +146,9 @@ private:
         batch.Put(amplifier, Is(Prop::GainBoost) << 4, 0x10);
 
         const std::optional<uint32_t> limits = board.HotPixelThresholds();
-        batch.Write(control, (state.automaticBlackLevel ? 0 : blackByHand) | (limits ? correctsPixels : 0), 1,
-                    blackByHand | correctsPixels);
+        batch.Write(control,
+                    (state.automaticBlackLevel ? 0 : manualBlackLevel) | (limits ? correctsPixels : 0), 1,
+                    manualBlackLevel | correctsPixels);
         for (const uint32_t second : {0u, 1u})
             PutNumber(batch, thresholds + 2 * second, (limits.value_or(0) >> 16 * second & 0xFFF) << 4);
         const int level = state.blackLevel; // the register has it as a sign and a distance from 128

@@ -1,4 +1,4 @@
-// Brightness and colours, by hand or by the chip's automatics.
+// Brightness and colours, set manually or by the chip's automatics.
 #include "device/sensor/ov5640/ov5640.h"
 #include <cmath>
 
@@ -73,7 +73,7 @@ void Ov5640::AppendBrightness(RegisterBatch &batch) const
     const int level = std::clamp(state.automatics.reference, 15, 255) - 15;
     for (const auto &[address, edge] : bands) batch.Put(address, std::max(level + edge, 0));
     batch.Write(highestGain, CodeFor(state.automatics.highestGain, percent, gainCodes), 2, 0x3FF);
-    batch.Put(exposureByHand, Regulates() ? 0 : 3, 3);
+    batch.Put(manualExposure, Regulates() ? 0 : 3, 3);
     if (!Regulates()) {
         batch.Write(shutter, uint32_t(Timing().ShutterFor(state.exposure)) << 4, 3);
         batch.Write(gain, CodeFor(state.gains.master, percent, gainCodes), 2);
@@ -90,7 +90,7 @@ void Ov5640::AppendBrightness(RegisterBatch &batch) const
 void Ov5640::AppendColors(RegisterBatch &batch) const
 {
     const ModuleSettings &now = state.module;
-    batch.Put(balanceByHand, !now.balancesItself, 1);
+    batch.Put(manualBalance, !now.balancesItself, 1);
     if (!now.balancesItself) {
         batch.Write(redGain, CodeFor(now.balance[0], offers.balance[0], balanceCodes), 2);
         batch.Write(greenGain, 0x400, 2);

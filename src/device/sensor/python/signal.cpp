@@ -50,7 +50,7 @@ void PythonSensor::AppendSignal(RegisterBatch &batch) const
               stepCodes[step - series.gainSteps.begin()] | firstCode | (IsTriggered() ? 0 : 0x2000));
     batch.Put(digitalGain, static_cast<int>(gain / (first * *step) * 128));
 
-    // With the automatic, the black level is what the chip aims at; by hand, it is an offset with a sign.
+    // With the automatic, the black level is what the chip aims at; without it, an offset with a sign.
     const bool automatic = state.automaticBlackLevel;
     const int max = automatic ? (Opts(wideBlackLevel) ? 0x100 : 0x7F) : Opts(wideBlackLevel) ? 0x3FF : 0x1FF;
     const int level = static_cast<int>(max * state.blackLevel / 255.0 + 0.5);

@@ -86,7 +86,7 @@ public:
     Range FrameTimes() const override;
     double DefaultFrameRate() const override { return firstRate; }
     Range Exposures() const override;
-    double Exposure() override { return byHand ? state.exposure : ReadExposure(*Camera()); }
+    double Exposure() override { return manualExposure ? state.exposure : ReadExposure(*Camera()); }
     bool TakesTriggerDelay() const override { return board.Facts().signals->triggerDelay; }
     std::optional<FlashRanges> OwnFlashRanges() const override;
     void SetOwnFlash(const Flash &flash) override;
@@ -123,7 +123,7 @@ private:
 
     const std::unique_ptr<TalvoDescription> own;
     TalvoAreas areas{*Camera()};
-    bool byHand = true; // the exposure is set here, not found by the camera itself
+    bool manualExposure = true; // the exposure is set here, not found by the camera itself
     uint32_t clockMHz = 0;
     double firstRate = 1;
     std::optional<decltype(state)> held; // the settings that the camera has; nothing: it has to be asked
@@ -385,10 +385,10 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
 // exposure.
 void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
 {
-    byHand = IsIn(camera, "ExposureMode", "Timed") && IsIn(camera, "SequencerMode", "Off") &&
-             IsIn(camera, "ExposureAuto", "Off");
-    Require(byHand || !newExposure, error::unspecified);
-    const bool otherExposure = byHand && state.exposure != ReadExposure(camera);
+    manualExposure = IsIn(camera, "ExposureMode", "Timed") && IsIn(camera, "SequencerMode", "Off") &&
+                     IsIn(camera, "ExposureAuto", "Off");
+    Require(manualExposure || !newExposure, error::unspecified);
+    const bool otherExposure = manualExposure && state.exposure != ReadExposure(camera);
     const bool fits = WriteRate(camera, state.frameRate);
     if (otherExposure) {
         const double exact = std::round(state.exposure * thousand * thousand) / thousand; // as limits are
