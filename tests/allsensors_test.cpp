@@ -236,7 +236,7 @@ std::vector<Walk::Step> Walk::Steps()
         Feature("fixed frame", VX_FEATURE_SET_FRAME_LENGTH_FIXED, !on),
         Feature("partial readout", VX_FEATURE_SET_PARTIAL_READOUT, !on),
         {"several areas",
-         [this, on] { on ? base.SetAoiList(base.Chip().RulesOfAreas().Propose()) : base.ResetAoiList(); }},
+         [this, on] { on ? base.SetAoiList(base.Chip().GetAreaRules().Propose()) : base.ResetAoiList(); }},
         {"defaults", [this] { base.Apply(base.DefaultSettings()); }},
     };
     for (size_t number = 0; number < static_cast<size_t>(Prop::Count); number++) {
@@ -246,11 +246,11 @@ std::vector<Walk::Step> Walk::Steps()
         steps.push_back(
             {"switch", [this, prop, value = range.min + Below(values)] { base.Set(prop, value); }});
     }
-    if (const AreaRules rules = chip.RulesOfAreas(); rules.capacity) {
+    if (const AreaRules rules = chip.GetAreaRules(); rules.capacity) {
         steps.push_back({"areas", [this, entries = rules.Propose()] { base.SetAoiList(entries); }});
         steps.push_back({"one area", [this] { base.ResetAoiList(); }});
     }
-    if (const auto rules = chip.RulesOfScaler())
+    if (const auto rules = chip.GetScalerRules())
         steps.push_back({"scaler", [this, on, factor = 1 + Below(16) * rules->step] {
                              Require(!base.GetAoiList().active); // as its export does
                              base.SetScaler({on, factor});
@@ -274,7 +274,7 @@ std::vector<Walk::Step> Walk::Steps()
                              Require(!base.GetAoiList().active); // as its export does
                              base.SetImageFormat(id);
                          }});
-    if (chip.RulesOfAreas().AreStripes())
+    if (chip.GetAreaRules().AreStripes())
         steps.push_back({"stripes", [this, top = 8 * Below(9)] { base.SetStripes({{top, 32}, {160, 64}}); }});
     if (Automatics *own = base.GetAutomatics()) {
         for (const auto function : {own->autoExposure, own->autoGain, own->autoBoth, own->autoFrameRate})

@@ -249,7 +249,7 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
 {
     Bench bench(561);
     CSensorBase &base = bench.base;
-    std::vector<AoiEntry> entries(base.Chip().RulesOfAreas().capacity);
+    std::vector<AoiEntry> entries(base.Chip().GetAreaRules().capacity);
     ASSERT_EQ(entries.size(), 64u);
     entries[0] = {400, 200, 480, 400, VX_AOI_IN_USE};
     entries[5] = {1200, 1000, 320, 200, VX_AOI_IN_USE};

@@ -146,7 +146,7 @@ TEST_F(Parameters, SwitchBetweenLongExposurePartialReadoutAndSeveralAreas)
 
     ASSERT_EQ(vx_ResetToDefault(handle), 0);
     CSensorBase &sensor = camera->Sensor();
-    sensor.SetAoiList(sensor.Chip().RulesOfAreas().Propose());
+    sensor.SetAoiList(sensor.Chip().GetAreaRules().Propose());
     const auto cells = [&] {
         const sensor::AreaGrid grid(sensor.GetAoiList().entries);
         return std::tuple(sensor.GetAoiList().active, grid.columns, grid.rows, sensor.GetPicture().area);

@@ -264,7 +264,7 @@ TEST_F(Sequencer, RefusesWhatItsModesDoNotAllow)
 
     ASSERT_EQ(Call(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
     uint32_t one = 1;
-    std::vector<VxAoiEntry> entries(Camera().Sensor().Chip().RulesOfAreas().capacity);
+    std::vector<VxAoiEntry> entries(Camera().Sensor().Chip().GetAreaRules().capacity);
     VxAoiList list{};
     list.count = entries.size();
     list.entries = entries.data();

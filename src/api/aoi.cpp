@@ -161,7 +161,7 @@ template <Measuring kind> VxRect GetMeasuring(CDevice &camera)
 
 AreaRules RulesOf(CDevice &camera)
 {
-    const AreaRules rules = camera.Sensor().Chip().RulesOfAreas();
+    const AreaRules rules = camera.Sensor().Chip().GetAreaRules();
     Require(rules.capacity > 0, error::notSupported);
     return rules;
 }
@@ -213,13 +213,13 @@ uint32_t IsListSet(CDevice &camera) { return IsListActive(camera); }
 
 uint32_t GetListCapacity(CDevice &camera)
 {
-    return static_cast<uint32_t>(camera.Sensor().Chip().RulesOfAreas().capacity);
+    return static_cast<uint32_t>(camera.Sensor().Chip().GetAreaRules().capacity);
 }
 
 // ---- The old forms of a list. One is for sensors that read whole lines.
 
-bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreStripes(); }
-bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreGrid(); }
+bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().GetAreaRules().AreStripes(); }
+bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().GetAreaRules().AreGrid(); }
 uint32_t GetOldForms(CDevice &camera)
 {
     return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);

@@ -21,7 +21,7 @@ VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
     record.x = format.x, record.y = format.y;
     record.capture_modes = format.captureModes;
     record.binning = format.binning, record.subsampling = format.subsampling;
-    record.scaler = camera.Sensor().Chip().RulesOfScaler() ? format.scale : 0;
+    record.scaler = camera.Sensor().Chip().GetScalerRules() ? format.scale : 0;
     std::string_view(format.name ? format.name : info.name.c_str()).copy(record.name, sizeof record.name - 1);
     return record;
 }
@@ -92,7 +92,7 @@ int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t s
         CheckPointer(info);
         Require(size == sizeof *info);
         const sensor::Sensor &chip = camera.Sensor().Chip();
-        const auto rules = chip.RulesOfScaler();
+        const auto rules = chip.GetScalerRules();
         Require(rules.has_value(), error::notSupported);
         const auto [mode, factor] = chip.Current().scaler;
         const auto steps = static_cast<uint32_t>((rules->max - 1) / rules->step);

@@ -117,7 +117,7 @@ void CopyOut(const List &list, uint16_t *record)
     std::ranges::copy(list, reinterpret_cast<Pixel *>(record + 1));
 }
 
-sensor::FactoryRules RulesOfFactoryList(CDevice &camera)
+sensor::FactoryRules GetFactoryRules(CDevice &camera)
 {
     return FactoryRulesOf(camera.Sensor().GetTimingGenerator());
 }
@@ -133,7 +133,7 @@ std::optional<List> CurrentList(CDevice &camera)
 template <Stored which> std::optional<List> StoredList(CDevice &camera)
 {
     std::optional<List> list;
-    CodeOf([&] { list = ReadStored(camera.driver, which, RulesOfFactoryList(camera)); });
+    CodeOf([&] { list = ReadStored(camera.driver, which, GetFactoryRules(camera)); });
     return list;
 }
 constexpr Source FactoryList = StoredList<Stored::ByFactory>, AddedList = StoredList<Stored::ByApplication>;
@@ -160,7 +160,7 @@ void SetUserList(CDevice &camera, List list)
 
 void StoreFactoryList(CDevice &camera, const List &list)
 {
-    const sensor::FactoryRules rules = RulesOfFactoryList(camera);
+    const sensor::FactoryRules rules = GetFactoryRules(camera);
     const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list, rules); };
     if (!camera.Sensor().Chip().GetModel().hotPixels.listIsLocked) return write();
     camera.driver.SendEnableCommand(true);
@@ -345,7 +345,7 @@ int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         RefuseModule(camera);
         if (mode != VX_BAD_PIXELS_SET) return ReadTable<FactoryList>(camera, mode, list);
-        Require(CountAt(list) <= RulesOfFactoryList(camera).room);
+        Require(CountAt(list) <= GetFactoryRules(camera).room);
         StoreFactoryList(camera, ListAt(list));
         camera.hotPixels.SetCameraList(ListAt(list));
         return {};

@@ -171,7 +171,7 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.sensor_id = sensor.Id();
     info.color = static_cast<uint8_t>(sensor.Colors());
     info.max_width = static_cast<uint32_t>(model.size.width);
-    const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->reportsHeight;
+    const bool tall = sensor.IsPartialReadout() && sensor.GetPartialReadoutRules()->reportsHeight;
     info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().max : model.size).height);
     info.master_gain = HasGain(sensor, VX_GAIN_MASTER);
     info.red_gain = HasGain(sensor, VX_GAIN_RED);

@@ -24,10 +24,10 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
     const sensor::BlackLevelKinds &black = chip.GetModel().blackLevelKinds;
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
-    const bool partial = chip.RulesOfPartialReadout().has_value();
+    const bool partial = chip.GetPartialReadoutRules().has_value();
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
-    const bool scales = chip.RulesOfScaler().has_value();
+    const bool scales = chip.GetScalerRules().has_value();
     const bool tones = chip.GetModel().softwareTones;
     const bool lens = camera.lens != nullptr;
     const bool noiseMode = chip.Features() & VX_FEATURE_SUPPORTS_NOISE_REDUCTION;
@@ -287,7 +287,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     area("Measuring areas", "White balance", set.measuring[1], true);
     // Up to place 417. Only sensors with few strips know the older form, which takes the place of the last
     // ones.
-    const sensor::AreaRules areas = chip.RulesOfAreas();
+    const sensor::AreaRules areas = chip.GetAreaRules();
     const bool older = areas.AreGrid();
     for (size_t i = 0; i < set.grid.size() - older; i++)
         area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], areas.capacity != 0);
@@ -444,7 +444,7 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
     sensor::AreaRules rules;
     present.EvaluateWith(modes, [&] {
         step = present.GetAoiLimits().sizeStep;
-        rules = present.Chip().RulesOfAreas();
+        rules = present.Chip().GetAreaRules();
         if (!present.Chip().TakesTriggerDelay()) set.capture.triggerDelay = 0;
     });
     const Rect area = CompleteArea(set, step);

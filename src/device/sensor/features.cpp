@@ -97,7 +97,7 @@ uint32_t GetSupported(Parts &parts)
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
     constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // bits that no command belongs to
-    return word | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_SUPPORTS_PARTIAL_READOUT : 0) |
+    return word | (parts.chip.GetPartialReadoutRules() ? VX_FEATURE_SUPPORTS_PARTIAL_READOUT : 0) |
            (facts.Has(ability::triple) ? VX_FEATURE_SUPPORTS_BOARD_RECORD : 0) |
            (facts.Has(ability::word) ? VX_FEATURE_SUPPORTS_BOARD_WORD : 0) |
            (facts.persistentMemory && facts.Kind().memorySwitch ? VX_FEATURE_SUPPORTS_MEMORY_MODE : 0) |
@@ -191,7 +191,7 @@ using Rules = PartialReadoutRules;
 // What the sensor allows. While one of the settings below is on, no mode of partial readout is possible.
 Rules RulesOf(Parts &parts)
 {
-    std::optional<Rules> rules = parts.chip.RulesOfPartialReadout();
+    std::optional<Rules> rules = parts.chip.GetPartialReadoutRules();
     Require(rules.has_value(), error::notSupported);
     const Setup &now = parts.chip.Current();
     if (now.binning.bits || now.subsampling.bits || now.areas.active || now.alternating ||
@@ -202,12 +202,12 @@ Rules RulesOf(Parts &parts)
 
 uint32_t GetPartialModes(Parts &parts)
 {
-    return parts.chip.RulesOfPartialReadout() ? RulesOf(parts).modes : 0;
+    return parts.chip.GetPartialReadoutRules() ? RulesOf(parts).modes : 0;
 }
 
 template <auto field, bool standard = false> uint32_t GetPartial(Parts &parts)
 {
-    Require(parts.chip.RulesOfPartialReadout().has_value(), error::notSupported);
+    Require(parts.chip.GetPartialReadoutRules().has_value(), error::notSupported);
     return static_cast<uint32_t>(
         (standard ? parts.sensor.DefaultSettings().partial : parts.chip.Current().partial).*field);
 }

@@ -220,7 +220,7 @@ View CSensorBase::Rescaled(ModeWord binning, ModeWord subsampling, const Scaling
 // The picture still shows the same part of the scene.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
-    if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
+    if (wanted.areas.active && chip->GetAreaRules().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
     Require(!wanted.areas.active, error::notSupported);
     const Scaling &scaler = wanted.scaler;
@@ -253,7 +253,7 @@ void CSensorBase::FitArea()
 void CSensorBase::EndSmallParts()
 {
     if (wanted.areas.active && Fit(wanted.area) != wanted.area) ResetAoiList();
-    if (wanted.partial.second && !chip->RulesOfPartialReadout()->Fits(wanted.partial))
+    if (wanted.partial.second && !chip->GetPartialReadoutRules()->Fits(wanted.partial))
         chip->Edit([](Setup &next) { next.partial.second = 0; }, Frames::End);
 }
 
@@ -273,7 +273,7 @@ void CSensorBase::MoveAoi(int left, int top)
 void CSensorBase::CheckScaler(const Scaling &scaler) const
 {
     if (!scaler) return Require(scaler.factor == 1);
-    const auto rules = chip->RulesOfScaler();
+    const auto rules = chip->GetScalerRules();
     Require(rules && (scaler.mode & VX_SCALER_ON) && scaler.factor >= 1 && scaler.factor <= rules->max);
     Require(std::fmod(scaler.factor, rules->step) == 0);
     Require((scaler.mode & ~rules->modes) == 0, error::notSupported);
@@ -283,7 +283,7 @@ void CSensorBase::SetScaler(Scaling scaler)
 {
     if (!scaler) scaler = {};
     CheckScaler(scaler);
-    Require(chip->RulesOfScaler() && !wanted.areas.active, error::notSupported);
+    Require(chip->GetScalerRules() && !wanted.areas.active, error::notSupported);
     const View view = Rescaled(wanted.binning, wanted.subsampling, scaler);
     const Size min = AoiLimits().min;
     Require(view.image.Width() >= min.width && view.image.Height() >= min.height);
@@ -310,7 +310,7 @@ void CSensorBase::SetAlternatingAreas(const AlternatingAreas &alternating)
 
 std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
 {
-    const AreaRules rules = chip->RulesOfAreas();
+    const AreaRules rules = chip->GetAreaRules();
     Require(rules.capacity && !wanted.binning.bits && !wanted.subsampling.bits, error::notSupported);
     Require(!wanted.mirror && !wanted.partial, error::notSupported);
     Require(entries.size() == rules.capacity);
@@ -328,7 +328,7 @@ void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
 void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
 {
     Require(!wanted.mirror && !wanted.partial && !wanted.alternating, error::notSupported);
-    const std::optional<Size> size = chip->RulesOfAreas().Check(entries);
+    const std::optional<Size> size = chip->GetAreaRules().Check(entries);
     Require(size.has_value());
     chip->Edit([&](Setup &next) { PutAreas(next, {true, entries, true}, *size); }, Frames::Stop);
 }
@@ -336,7 +336,7 @@ void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
 // Each stripe is cut to whole steps of the reduced image.
 void CSensorBase::ChangeStripes(ModeWord binning, ModeWord subsampling, std::vector<AoiEntry> entries)
 {
-    const AreaRules rules = chip->RulesOfAreas();
+    const AreaRules rules = chip->GetAreaRules();
     const Size factors = FactorsOf(binning, subsampling);
     const int step = rules.step.height * factors.height;
     for (AoiEntry &entry : entries) {
@@ -357,7 +357,7 @@ void CSensorBase::ChangeStripes(ModeWord binning, ModeWord subsampling, std::vec
 void CSensorBase::SetStripes(const AreaGrid::Strips &stripes)
 {
     Require(!wanted.partial, error::notSupported);
-    const AreaRules rules = chip->RulesOfAreas();
+    const AreaRules rules = chip->GetAreaRules();
     const int factor = FactorsOf(wanted.binning, wanted.subsampling).height, max = GetAoiLimits().max.height;
     std::vector<AoiEntry> entries;
     for (const auto &[top, lines] : stripes) {
@@ -391,13 +391,13 @@ void CSensorBase::ResetAoiList()
 void CSensorBase::CheckReadout() const
 {
     if (wanted.partial) {
-        const auto rules = chip->RulesOfPartialReadout();
+        const auto rules = chip->GetPartialReadoutRules();
         Require(rules && !wanted.areas.active && !(wanted.binning.bits | wanted.subsampling.bits),
                 error::notSupported);
         Require(rules->Fits(wanted.partial));
     }
     if (!wanted.areas.active) return;
-    const AreaRules rules = chip->RulesOfAreas();
+    const AreaRules rules = chip->GetAreaRules();
     std::vector<AoiEntry> entries = wanted.areas.entries;
     Require(entries.size() == rules.capacity && rules.Check(entries) && entries == wanted.areas.entries);
 }
@@ -424,7 +424,7 @@ std::vector<ImageFormat> CSensorBase::GetImageFormats() const
     auto formats = chip->Formats();
     std::erase_if(formats, [&](const ImageFormat &format) {
         return (format.binning & ~modes.binning) || (format.subsampling & ~modes.subsampling) ||
-               (format.scale > 1 && !chip->RulesOfScaler());
+               (format.scale > 1 && !chip->GetScalerRules());
     });
     return formats;
 }
@@ -457,7 +457,7 @@ void CSensorBase::SetMirror(uint32_t effects)
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     Require(!wanted.areas.brief, error::notSupported);
-    const bool mirrorIsFixed = (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) ||
+    const bool mirrorIsFixed = (wanted.partial && !chip->GetPartialReadoutRules()->takesMirror) ||
                                (wanted.areas.active && chip->Mirrors());
     Require(!effects || !mirrorIsFixed, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; },

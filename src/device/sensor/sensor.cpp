@@ -36,7 +36,7 @@ AoiLimits Sensor::Limits() const
     return limits;
 }
 
-std::optional<PartialReadoutRules> Sensor::RulesOfPartialReadout() const
+std::optional<PartialReadoutRules> Sensor::GetPartialReadoutRules() const
 {
     if (!PartialReadoutModes(VX_TRIGGER_OFF)) return {};
     PartialReadoutRules rules = OwnReadoutRules();

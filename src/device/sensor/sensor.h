@@ -134,12 +134,12 @@ public:
     {
         return requested.bits && model.binsBothWays ? ModeWord::Of(2, 2) : requested;
     }
-    virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // nothing: it has no scaler
+    virtual std::optional<ScalerRules> GetScalerRules() const { return {}; } // nothing: it has no scaler
     virtual uint32_t Mirrors() const { return 0; }         // VX_MIRROR_... that the chip does itself
     uint32_t MirroredByConversion() const;                 // what it leaves of the mirroring that is set
-    virtual AreaRules RulesOfAreas() const { return {}; }  // for several areas in one frame
+    virtual AreaRules GetAreaRules() const { return {}; }  // for several areas in one frame
     virtual bool AlternatesAreas() const { return false; } // several areas, one frame after the other
-    std::optional<PartialReadoutRules> RulesOfPartialReadout() const; // nothing: the camera has none
+    std::optional<PartialReadoutRules> GetPartialReadoutRules() const; // nothing: the camera has none
     bool IsPartialReadout() const { return bool(Current().partial); }
     // Whether a partial readout is possible with what triggers the frames: VX_TRIGGER_...
     bool GoesWith(const PartialReadout &readout, uint32_t trigger) const

@@ -14,7 +14,7 @@ public:
     static constexpr uint32_t moves = 4096;
 
     virtual ~TimingGenerator() = default;
-    virtual FactoryRules RulesOfFactoryList() const = 0;
+    virtual FactoryRules GetFactoryRules() const = 0;
     virtual RegisterMap *GetRegisterMap() { return nullptr; }
     virtual void WriteTimingRegister(uint8_t /*value*/, uint32_t number, bool /*apply*/)
     {
@@ -25,7 +25,7 @@ public:
 // The rules for a sensor with this generator, or for one without (null).
 inline FactoryRules FactoryRulesOf(const TimingGenerator *generator)
 {
-    return generator ? generator->RulesOfFactoryList() : FactoryRules();
+    return generator ? generator->GetFactoryRules() : FactoryRules();
 }
 
 } // namespace sensor

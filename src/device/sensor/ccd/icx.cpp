@@ -54,7 +54,7 @@ public:
     }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
     TimingGenerator *GetTimingGenerator() override { return this; }
-    FactoryRules RulesOfFactoryList() const override
+    FactoryRules GetFactoryRules() const override
     {
         return {devicedriver::PixelsIn(memoryMap.ad9895HotPixels), row.factoryColumn - offset};
     }

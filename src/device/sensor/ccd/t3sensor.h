@@ -24,10 +24,7 @@ public:
     Reductions SupportedReductions() const override;
     Rect Align(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
-    FactoryRules RulesOfFactoryList() const override
-    {
-        return {devicedriver::PixelsIn(memoryMap.t3HotPixels)};
-    }
+    FactoryRules GetFactoryRules() const override { return {devicedriver::PixelsIn(memoryMap.t3HotPixels)}; }
 
     Clocks PixelClocks() const override { return clocks; }
     Range FrameTimes() const override;

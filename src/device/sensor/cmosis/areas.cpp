@@ -31,7 +31,7 @@ Rect CmosisSensor::Align(const Rect &area) const
                   area.Width(), area.Height());
 }
 
-AreaRules CmosisSensor::RulesOfAreas() const
+AreaRules CmosisSensor::GetAreaRules() const
 {
     const AoiLimits limits = Limits();
     return {.capacity = windows,

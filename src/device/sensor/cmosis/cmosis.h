@@ -67,7 +67,7 @@ public:
     AoiLimits Limits() const override;
     Rect Align(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
-    AreaRules RulesOfAreas() const override;
+    AreaRules GetAreaRules() const override;
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override;

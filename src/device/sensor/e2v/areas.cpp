@@ -40,7 +40,7 @@ PixelShifts E2vSensor::HotPixelShifts() const
     return shifts;
 }
 
-AreaRules E2vSensor::RulesOfAreas() const
+AreaRules E2vSensor::GetAreaRules() const
 {
     if (IsTwin()) return {};
     return {.capacity = 4,
@@ -65,7 +65,7 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
             .reportsHeight = true};
 }
 
-std::optional<ScalerRules> E2vSensor::RulesOfScaler() const
+std::optional<ScalerRules> E2vSensor::GetScalerRules() const
 {
     if (IsTwin()) return {};
     return ScalerRules{row->maxScale, 0.125};

@@ -114,8 +114,8 @@ public:
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
     formats::LinePadding Padding() const override;
     PixelShifts HotPixelShifts() const override;
-    AreaRules RulesOfAreas() const override;
-    std::optional<ScalerRules> RulesOfScaler() const override;
+    AreaRules GetAreaRules() const override;
+    std::optional<ScalerRules> GetScalerRules() const override;
     bool AlternatesAreas() const override { return true; }
 
     Clocks PixelClocks() const override;

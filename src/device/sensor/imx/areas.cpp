@@ -5,7 +5,7 @@ namespace sensor {
 
 using namespace imx;
 
-AreaRules ImxSensor::RulesOfAreas() const
+AreaRules ImxSensor::GetAreaRules() const
 {
     if (!row.areas || board.Facts().secondLink) return {};
     const AoiLimits limits = Limits();

@@ -42,7 +42,7 @@ public:
     Rect Align(const Rect &area) const override;
     ModeWord BinningFor(ModeWord requested) const override;
     uint32_t Mirrors() const override;
-    AreaRules RulesOfAreas() const override;
+    AreaRules GetAreaRules() const override;
     std::vector<ImageFormat> Formats() const override;
 
     Clocks PixelClocks() const override;

@@ -204,7 +204,7 @@ std::vector<ImageFormat> Mt9j001::Formats() const
     return all;
 }
 
-std::optional<ScalerRules> Mt9j001::RulesOfScaler() const
+std::optional<ScalerRules> Mt9j001::GetScalerRules() const
 {
     if (!scales) return {};
     return ScalerRules{8, 1 / 16.0, VX_SCALER_ON | VX_SCALER_SMOOTH};

@@ -23,7 +23,7 @@ public:
     }
     AoiLimits Limits() const override;
     std::vector<ImageFormat> Formats() const override;
-    std::optional<ScalerRules> RulesOfScaler() const override;
+    std::optional<ScalerRules> GetScalerRules() const override;
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override { return Timing().FrameTimes(); }

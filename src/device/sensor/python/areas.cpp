@@ -48,7 +48,7 @@ std::vector<ImageFormat> PythonSensor::Formats() const
     return formats;
 }
 
-AreaRules PythonSensor::RulesOfAreas() const
+AreaRules PythonSensor::GetAreaRules() const
 {
     const int unit = series.kind == Series::tiny ? series.windowUnit : 1; // rows by which windows move
     const Size step{model.areas.sizeStep.width, std::max(unit, 2)};

@@ -85,7 +85,7 @@ public:
     AoiLimits Limits() const override;
     Rect Align(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
-    AreaRules RulesOfAreas() const override;
+    AreaRules GetAreaRules() const override;
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override;
