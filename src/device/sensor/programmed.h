@@ -3,7 +3,7 @@
 // are written, and a register cache leaves out what the chip holds already. A failure brings the old settings
 // back the same way.
 //
-// A family derives from Programmed<Own>, answers the questions of Sensor and fills in the steps below.
+// A family derives from Programmed<State>, answers the questions of Sensor and fills in the steps below.
 #pragma once
 #include "device/sensor/sensor.h"
 #include <functional>
@@ -123,16 +123,16 @@ private:
     bool powered = false, running = false;
 };
 
-// Own is a plain struct with ==: what the family works out from the settings and has to remember. It is part
-// of Settings, so it comes back after a failure, but parameter sets don't store it.
-template <class Own> class Programmed : public ProgrammedSensor {
+// State is a plain struct with ==: what the family works out from the settings and has to remember. It is
+// part of Settings, so it comes back after a failure, but parameter sets don't store it.
+template <class State> class Programmed : public ProgrammedSensor {
 public:
     using ProgrammedSensor::ProgrammedSensor;
     const Setup &Current() const final { return state; }
-    Settings Collect() const final { return {state, FamilySettings::Of<Own>(state)}; }
+    Settings Collect() const final { return {state, FamilySettings::Of<State>(state)}; }
 
 protected:
-    struct : Setup, Own {
+    struct : Setup, State {
     } state;
 
     // Whether a trigger starts the chip's own frames, and how many of these make one image. In a partial
@@ -144,10 +144,10 @@ private:
     Setup &Editable() final { return state; }
     void Load(const Settings &settings) final
     {
-        const Own *own = settings.family.As<Own>();
-        Require(own != nullptr);
+        const State *loaded = settings.family.As<State>();
+        Require(loaded != nullptr);
         static_cast<Setup &>(state) = settings;
-        static_cast<Own &>(state) = *own;
+        static_cast<State &>(state) = *loaded;
     }
 };
 

@@ -10,14 +10,14 @@ namespace sensor {
 
 namespace t3 {
 // When the pixel clock changes, a frame keeps its number of lines, and the exposure its number of clocks.
-struct Own {
+struct State {
     int extraLines = 0;
     uint32_t settledClock = 0; // MHz; the clock for which state.exposure was worked out
-    bool operator==(const Own &) const = default;
+    bool operator==(const State &) const = default;
 };
 } // namespace t3
 
-class T3Sensor final : public Programmed<t3::Own>, TimingGenerator {
+class T3Sensor final : public Programmed<t3::State>, TimingGenerator {
 public:
     T3Sensor(std::unique_ptr<const t3::Row> row, uint16_t id, Board &board);
 

@@ -56,13 +56,13 @@ int GainOf(uint32_t code)
     return step;
 }
 
-struct Own {
+struct Fx4State {
     int blank = 0;
     uint32_t gainCode = 0; // the automatic may leave one between the steps of the gain
-    bool operator==(const Own &) const = default;
+    bool operator==(const Fx4State &) const = default;
 };
 
-class Fx4 final : public Programmed<Own>, private Automatics {
+class Fx4 final : public Programmed<Fx4State>, private Automatics {
 public:
     Fx4(const Fx4Model &row, uint16_t id, Board &board)
         : Programmed(row.common, id, board), row(row),

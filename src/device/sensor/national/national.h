@@ -18,13 +18,13 @@ struct NationalModel {
     int lastFrames; // frames that may still come by themselves after a trigger was switched on
 };
 
-struct NationalLines {
+struct NationalState {
     int blank = 0, shutter = 0; // shutter 0: as long as the frame
-    bool operator==(const NationalLines &) const = default;
+    bool operator==(const NationalState &) const = default;
 };
 
 // An exposure of 0 stays 0 in the settings, so that it always lasts as long as the frame.
-class NationalSensor : public Programmed<NationalLines> {
+class NationalSensor : public Programmed<NationalState> {
 public:
     NationalSensor(const NationalModel &row, uint16_t id, Board &board);
 

@@ -52,12 +52,12 @@ struct Mode {
     bool operator==(const Mode &) const = default;
 };
 
-struct Preference {
+struct StillsState {
     bool slowClock = true; // for formats with two pixel clocks
-    bool operator==(const Preference &) const = default;
+    bool operator==(const StillsState &) const = default;
 };
 
-class StillModule : public Programmed<Preference>, protected Automatics, protected Module {
+class StillModule : public Programmed<StillsState>, protected Automatics, protected Module {
 public:
     Rect Align(const Rect &area) const override;
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
