@@ -65,7 +65,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
     }
 }
 
-TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
+TEST(Cmosis, TimesKeepTheirFractionsWhenTheirRangesMove)
 {
     Bench bench(104, 0x60);
     CSensorBase &base = bench.base;

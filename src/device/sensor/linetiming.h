@@ -33,12 +33,12 @@ struct LineTiming {
 bool UsesSafeTiming();  // TimingLevel: frames have more blanking
 bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above the usual range
 
-// Keeps a value as a share of the greatest possible one, so that it follows its range. A share that still
-// leads to the value stays: else the roundings of many changes would add up.
-inline void KeepShare(double &share, double requested, const Range &range, const auto &rounded)
+// Keeps a value as a fraction of the greatest possible one, so that it follows its range. A fraction that
+// still leads to the value stays: else the roundings of many changes would add up.
+inline void KeepFraction(double &fraction, double requested, const Range &range, const auto &rounded)
 {
-    if (rounded(share * range.max) == rounded(requested)) return;
-    share = requested > 0 ? std::clamp(requested, range.min, range.max) / range.max : 1;
+    if (rounded(fraction * range.max) == rounded(requested)) return;
+    fraction = requested > 0 ? std::clamp(requested, range.min, range.max) / range.max : 1;
 }
 
 } // namespace sensor

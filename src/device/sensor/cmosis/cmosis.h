@@ -46,11 +46,12 @@ private:
 struct CmosisState {
     uint8_t depth = 0; // VX_BIT_DEPTH_...
 
-    // The result of the last Derive. Frame rate and exposure keep their shares when their ranges move.
+    // The result of the last Derive. Frame rate and exposure keep their fractions of the greatest value when
+    // their ranges move.
     struct Timing {
         uint32_t clockMHz = 0;
         double shortestFrame = 0; // s
-        double rateShare = 0, exposureShare = 0;
+        double rateFraction = 0, exposureFraction = 0;
         bool operator==(const Timing &) const = default;
     } derived;
     bool operator==(const CmosisState &) const = default;

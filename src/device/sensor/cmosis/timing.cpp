@@ -168,17 +168,17 @@ void CmosisSensor::Derive()
     const double fastest = 1 / times.min;
     const auto possible = [&](double fps) { return std::clamp(fps, 1 / times.max, fastest); };
     if (times.min != derived.shortestFrame)
-        state.frameRate = state.requested.frameRate.asked = derived.rateShare * fastest;
+        state.frameRate = state.requested.frameRate.asked = derived.rateFraction * fastest;
     state.frameRate = possible(state.frameRate);
-    KeepShare(derived.rateShare, state.frameRate, {1 / times.max, fastest}, possible);
+    KeepFraction(derived.rateFraction, state.frameRate, {1 / times.max, fastest}, possible);
 
     const Range exposures = Exposures();
     const auto whole = [&](double ms) {
         return ToMs(ToUnits(std::clamp(ms > 0 ? ms : exposures.max, exposures.min, exposures.max)));
     };
     if (state.requested.exposure.kept && state.clockMHz != derived.clockMHz)
-        state.exposure = state.requested.exposure.asked = derived.exposureShare * exposures.max;
-    KeepShare(derived.exposureShare, state.exposure, exposures, whole);
+        state.exposure = state.requested.exposure.asked = derived.exposureFraction * exposures.max;
+    KeepFraction(derived.exposureFraction, state.exposure, exposures, whole);
     state.exposure = whole(state.exposure);
     derived.clockMHz = state.clockMHz;
     derived.shortestFrame = times.min;

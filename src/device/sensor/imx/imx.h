@@ -19,7 +19,7 @@ struct ImxState {
     imx::Clock clock;
     uint8_t depth = VX_BIT_DEPTH_10; // of the clocks that are on offer
     int fixedFrameLength = 0;        // lines of a frame with Prop::FixedFrameLength; 0: without
-    double ratePlace = 1;            // where in its range (0 to 1) the frame rate stays when the range moves
+    double ratePosition = 1;         // where in its range (0 to 1) the frame rate stays when the range moves
     uint8_t options = 0;             // what applications write to register 1, which the chip doesn't have
 
     // The frame that follows from the settings, in lines.

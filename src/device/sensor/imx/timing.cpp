@@ -210,7 +210,7 @@ void ImxSensor::ChooseFrameRate(double fps)
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     if (slowest >= fastest) return;
     fps = std::clamp(fps, slowest, fastest);
-    state.ratePlace = (fps - slowest) / (fastest - slowest);
+    state.ratePosition = (fps - slowest) / (fastest - slowest);
     if (Is(Prop::FixedFrameLength)) state.fixedFrameLength = WholeLines(1e6 / fps / LineUs());
 }
 
@@ -247,7 +247,7 @@ void ImxSensor::Derive()
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     const double frameTime = state.fixedFrameLength
                                  ? std::clamp(state.fixedFrameLength * times.step, times.min, times.max)
-                                 : 1 / (slowest + (fastest - slowest) * state.ratePlace);
+                                 : 1 / (slowest + (fastest - slowest) * state.ratePosition);
     timing.period = WholeLines(frameTime / Readouts() / times.step);
     state.frameRate = 1e6 / (timing.period * Readouts() * LineUs());
     if (!Is(Prop::LongExposure)) expose();

@@ -68,7 +68,7 @@ struct PythonState {
         bool partial = false;
         bool operator==(const Basis &) const = default;
     } basis;
-    double ratePlace = 0, exposurePlace = 0;
+    double rateFraction = 0, exposureFraction = 0;
 
     int frameLines = 0;
     bool operator==(const PythonState &) const = default;

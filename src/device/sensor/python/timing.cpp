@@ -174,16 +174,16 @@ void PythonSensor::Derive()
         const Range times = FrameTimes();
         const double rates = 1 / times.min - 1 / times.max;
         if (before.mhz && before != state.basis && rates > 0)
-            state.frameRate = state.requested.frameRate.asked = state.ratePlace * rates;
+            state.frameRate = state.requested.frameRate.asked = state.rateFraction * rates;
         DeriveFrame();
-        if (rates > 0 && FrameLinesFor(state.ratePlace * rates) != state.frameLines)
-            state.ratePlace = state.frameRate / rates;
+        if (rates > 0 && FrameLinesFor(state.rateFraction * rates) != state.frameLines)
+            state.rateFraction = state.frameRate / rates;
         if (state.requested.exposure.kept && before.mhz != state.clockMHz)
-            state.exposure = state.requested.exposure.asked = state.exposurePlace * Exposures().max;
+            state.exposure = state.requested.exposure.asked = state.exposureFraction * Exposures().max;
         state.exposure = WholeExposure(state.exposure);
     }
-    KeepShare(state.exposurePlace, state.requested.exposure.asked, Exposures(),
-              [this](double ms) { return WholeExposure(ms); });
+    KeepFraction(state.exposureFraction, state.requested.exposure.asked, Exposures(),
+                 [this](double ms) { return WholeExposure(ms); });
     DeriveKnees();
 }
 
