@@ -41,7 +41,7 @@ TEST_F(AnyCamera, TellsTimesThoughItsSensorIsNotStarted)
         all += "[Camera" + std::to_string(++cameras) + "]\nSensor=" + std::to_string(id) + "\n" + more;
     };
     for (const formats::SensorType &type : formats::sensorTypes)
-        for (const auto *ids : {&type.mono, &type.bayer, &type.finished})
+        for (const auto *ids : {&type.mono, &type.bayer, &type.processed})
             if ((*ids)[0]) add((*ids)[0]);
     add(384, "Calibration=none\n");
     Connect(all);

@@ -33,7 +33,7 @@ struct Camera : sensor::Owner {
 inline std::vector<std::pair<uint16_t, uint8_t>> KindsOfSensor(size_t row)
 {
     const formats::SensorType &type = formats::sensorTypes[row];
-    const uint16_t color = std::max(type.bayer[0], type.finished[0]),
+    const uint16_t color = std::max(type.bayer[0], type.processed[0]),
                    mono = std::max(type.mono[0], type.infrared[0]);
     const auto on = [](uint16_t id, size_t board) {
         return std::pair(id, simulation::FindModel(id)->boards[board]);

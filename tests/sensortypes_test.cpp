@@ -56,9 +56,8 @@ TEST_F(SensorTypes, TellTheGreatestSizeThatIsTakenWhereTheAreaLies)
 {
     std::string settings;
     for (const formats::SensorType &type : formats::sensorTypes)
-        settings += "[Camera" + std::string(type.name) +
-                    "]\nSensor=" + std::to_string(std::max({type.mono[0], type.bayer[0], type.finished[0]})) +
-                    "\n";
+        settings += "[Camera" + std::string(type.name) + "]\nSensor=" +
+                    std::to_string(std::max({type.mono[0], type.bayer[0], type.processed[0]})) + "\n";
     Connect(settings);
     int byPlace = 0;
     for (uint32_t cameraId = 1; const formats::SensorType &type : formats::sensorTypes) {

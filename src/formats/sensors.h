@@ -17,7 +17,7 @@ struct SensorType {
     uint16_t pixelSize; // 1/100 µm
     Ids mono = {}, bayer = {};
     Ids infrared = {};       // mono sensors that see further into the infrared
-    Ids finished = {};       // colour sensors whose camera makes the colours
+    Ids processed = {};      // colour sensors whose camera makes the colours
     const char *ending = ""; // of the camera's name, behind the variant
     Ids withEnding = {};     // the ids whose cameras have the ending; none: all
 
@@ -25,7 +25,7 @@ struct SensorType {
     bool Has(uint16_t id) const { return In(mono, id) || In(infrared, id) || ColorOf(id) != ColorKind::Mono; }
     ColorKind ColorOf(uint16_t id) const
     {
-        return In(bayer, id) ? ColorKind::Bayer : In(finished, id) ? ColorKind::YCbCr : ColorKind::Mono;
+        return In(bayer, id) ? ColorKind::Bayer : In(processed, id) ? ColorKind::YCbCr : ColorKind::Mono;
     }
     // What the camera's name has behind the number.
     const char *VariantOf(uint16_t id) const

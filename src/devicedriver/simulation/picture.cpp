@@ -8,7 +8,7 @@ namespace {
 // The significant bits of a sample; 0: simulated cameras don't send this pixel type.
 int DepthOf(formats::PixelType type)
 {
-    if (IsFinished(type)) return 8;
+    if (IsProcessed(type)) return 8;
     const formats::PixelTypeInfo *row = formats::Find(type);
     if (!row || row->groupPixels != 1) return 0;
     const formats::PixelLayout &sample = formats::LayoutOf(row->colorMode);
@@ -48,8 +48,8 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
 
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
 {
-    if (camera.MakesColors()) return MakeFinishedPicture(camera, format);
-    if (IsFinished(format.type)) return nullptr;
+    if (camera.MakesColors()) return MakeProcessedPicture(camera, format);
+    if (IsProcessed(format.type)) return nullptr;
     if (auto picture = MakeBarePicture(camera, format))
         return Retouched(WithDefects(WithColumnNoise(std::move(picture), camera, format), camera, format),
                          camera, format);

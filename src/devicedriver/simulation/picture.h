@@ -37,7 +37,7 @@ struct Format {
     size_t pitch;
     int depth;                    // significant bits of a sample; more than 8 take two bytes
     int factorX, factorY;         // by which the board reduces what the chip sends
-    formats::PixelType type = {}; // that is sent; a finished one is made of samples with 8 bits
+    formats::PixelType type = {}; // that is sent; a processed one is made of samples with 8 bits
     size_t SampleBytes() const { return depth > 8 ? 2 : 1; }
     uint32_t Largest() const { return (1u << depth) - 1; }
     bool operator==(const Format &) const = default;
@@ -58,8 +58,8 @@ std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format);
 std::unique_ptr<Picture> MakeBarePicture(Imager &camera, const Format &format); // no defects, no board
 std::unique_ptr<Picture> MakeView(Imager &camera, const Format &format);        // of the scene
 
-// Camera modules send finished pictures: colours, or JPEG.
-bool IsFinished(formats::PixelType type);
-std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format);
+// Camera modules send processed pictures: colours, or JPEG.
+bool IsProcessed(formats::PixelType type);
+std::unique_ptr<Picture> MakeProcessedPicture(Imager &camera, const Format &format);
 
 } // namespace simulation

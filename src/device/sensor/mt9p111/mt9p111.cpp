@@ -57,7 +57,7 @@ constexpr ModuleRow moduleRows[] = {RowWith(15), RowWith(0)}; // in the order of
 const Wiring Mt9p111::wiring{Wiring::Transport::I2c, I2cBus(busAddress, 2, 1), false, uncached};
 
 Mt9p111::Mt9p111(uint16_t id, Board &board)
-    : Programmed(row, id, board), Module(moduleRows[id != row.type.finished[0]]),
+    : Programmed(row, id, board), Module(moduleRows[id != row.type.processed[0]]),
       lensPlace(offers.standard.lensPlace)
 {
     state.automatics = {.running = autoBoth, .reference = 55, .highestGain = 100, .longestExposure = 664};

@@ -1,4 +1,4 @@
-// The OV5640: a camera module that sends finished colours or JPEG frames. Its only areas are its formats. It
+// The OV5640: a camera module that sends processed colours or JPEG frames. Its only areas are its formats. It
 // regulates brightness and colours itself, but the library searches the focus.
 #pragma once
 #include "chips/ov5640.h"

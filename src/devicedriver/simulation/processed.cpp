@@ -70,9 +70,9 @@ void PackGrey(const uint8_t *pixel, int width, uint8_t *out)
         out[x] = Limited(LumaOf(pixel[blue], pixel[green], pixel[red]));
 }
 
-class Finished final : public Picture {
+class Processed final : public Picture {
 public:
-    Finished(std::unique_ptr<Picture> source, Imager &camera, const Format &format)
+    Processed(std::unique_ptr<Picture> source, Imager &camera, const Format &format)
         : source(std::move(source)), camera(camera), format(format), width(size_t(format.width)),
           samples(width * format.height), colors(3 * samples.size()), line(format.pitch)
     {
@@ -113,7 +113,7 @@ private:
                 PackYCbCr(from, format.width, line.data());
             else if (format.type == PixelType::Mono8)
                 PackGrey(from, format.width, line.data());
-            else if (IsFinished(format.type))
+            else if (IsProcessed(format.type))
                 PackWords(from, format.width, format.type == PixelType::BGR565p ? 6 : 5, line.data());
             else
                 std::copy_n(&samples[y * width], width, line.begin());
@@ -132,19 +132,19 @@ private:
 
 } // namespace
 
-bool IsFinished(PixelType type)
+bool IsProcessed(PixelType type)
 {
     using enum PixelType;
     return type == JPEG || type == YCbCr422_8 || type == BGR555p16 || type == BGR565p;
 }
 
-std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format)
+std::unique_ptr<Picture> MakeProcessedPicture(Imager &camera, const Format &format)
 {
     if (format.depth != 8 || format.width % 2 || format.height % 2) return nullptr;
     Format mosaic = format;
     mosaic.pitch = format.width;
     auto samples = MakeBarePicture(camera, mosaic);
-    return samples ? std::make_unique<Finished>(std::move(samples), camera, format) : nullptr;
+    return samples ? std::make_unique<Processed>(std::move(samples), camera, format) : nullptr;
 }
 
 } // namespace simulation
