@@ -51,16 +51,16 @@ std::string NameInProc(int file) { return "/proc/self/fd/" + std::to_string(file
 } // namespace
 
 // Creates the new file, with the mode and owner of the old one, if there is one. -1 when that isn't allowed.
-int NewContent::Make(const struct statx *old)
+int FileReplacer::Make(const struct statx *old)
 {
     const mode_t mode = old ? 0600 : 0666;
     int created = ::open((target.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
     nameless = created >= 0 && ::access(NameInProc(created).c_str(), F_OK) == 0;
     if (!nameless) {
         if (created >= 0) ::close(created);
-        created = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        created = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
         if (created < 0) return created;
-        made = &beside;
+        made = &temporary;
     }
     if (!old ||
         (::fchown(created, old->stx_uid, old->stx_gid) == 0 && ::fchmod(created, old->stx_mode & 07777) == 0))
@@ -73,9 +73,9 @@ int NewContent::Make(const struct statx *old)
 }
 
 // A new file gets its own name at once. One that replaces another must first have another name.
-bool NewContent::GiveName()
+bool FileReplacer::GiveName()
 {
-    for (const auto *name : {&target, &beside})
+    for (const auto *name : {&target, &temporary})
         if (::linkat(AT_FDCWD, NameInProc(::fileno(file)).c_str(), AT_FDCWD, name->c_str(),
                      AT_SYMLINK_FOLLOW) == 0) {
             made = name;
@@ -84,8 +84,8 @@ bool NewContent::GiveName()
     return false;
 }
 
-NewContent::NewContent(const std::filesystem::path &path)
-    : target(FollowLinks(path)), beside(UnusedName(target))
+FileReplacer::FileReplacer(const std::filesystem::path &path)
+    : target(FollowLinks(path)), temporary(UnusedName(target))
 {
     struct statx old;
     const bool exists = ::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS, &old) == 0;
@@ -103,7 +103,7 @@ NewContent::NewContent(const std::filesystem::path &path)
     if (descriptor >= 0 && !(file = ::fdopen(descriptor, "w"))) ::close(descriptor);
 }
 
-NewContent::~NewContent()
+FileReplacer::~FileReplacer()
 {
     if (file) {
         ::__fpurge(file); // closing would write the rest, and wait for the reader of a pipe
@@ -112,21 +112,21 @@ NewContent::~NewContent()
     if (made) ::unlink(made->c_str());
 }
 
-bool NewContent::Finish(bool onDisk)
+bool FileReplacer::Finish(bool onDisk)
 {
     if (!file || std::fflush(file) != 0 || std::ferror(file)) return false;
     // Devices and pipes have no disk, and answer EINVAL.
     if (onDisk && ::fsync(::fileno(file)) != 0 && errno != EINVAL) return false;
     if (nameless && !GiveName()) return false;
     if (std::fclose(std::exchange(file, nullptr)) != 0) return false;
-    if (made == &beside && std::rename(beside.c_str(), target.c_str()) != 0) return false;
+    if (made == &temporary && std::rename(temporary.c_str(), target.c_str()) != 0) return false;
     made = nullptr;
     return true;
 }
 
 bool ReplaceFile(const std::filesystem::path &path, std::string_view content)
 {
-    NewContent file(path);
+    FileReplacer file(path);
     if (file) std::fwrite(content.data(), 1, content.size(), file);
     return file.Finish(true);
 }

@@ -10,15 +10,15 @@ struct statx;
 
 namespace oslib {
 
-// New content for a path. It is written into a new file, which takes the old one's place in the end, with its
-// mode and owner. Until then it has no name, so that a process that is killed leaves nothing; where the file
-// system wants one, it lies beside the old file. Devices and pipes, and files that can't be replaced like
-// that, are written directly. Links stay links, hard ones too.
-class NewContent {
+// Replaces the content of a path. What is written goes into a new file, which takes the old one's place in
+// the end, with its mode and owner. Until then it has no name, so that a process that is killed leaves
+// nothing; where the file system wants one, it lies beside the old file. Devices and pipes, and files that
+// can't be replaced like that, are written directly. Links stay links, hard ones too.
+class FileReplacer {
 public:
-    explicit NewContent(const std::filesystem::path &path);
-    ~NewContent(); // without Finish the old content stays, and nothing new
-    NewContent(const NewContent &) = delete;
+    explicit FileReplacer(const std::filesystem::path &path);
+    ~FileReplacer(); // without Finish the old content stays, and nothing new
+    FileReplacer(const FileReplacer &) = delete;
 
     operator std::FILE *() const { return file; } // null: the path can't be written
 
@@ -33,8 +33,8 @@ private:
     // A thread that is cancelled halfway would leave its unfinished file beside the old one.
     std::optional<NoCancelling> noCancelling;
     const std::filesystem::path target;          // where the links of the path lead
-    const std::filesystem::path beside;          // the new file, until it takes the target's place
-    const std::filesystem::path *made = nullptr; // target or beside, if this object has created it
+    const std::filesystem::path temporary;       // the new file, until it takes the target's place
+    const std::filesystem::path *made = nullptr; // target or temporary, if this object has created it
     bool nameless = false;                       // the new file has no name yet
     std::FILE *file = nullptr;
 };

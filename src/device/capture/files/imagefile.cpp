@@ -26,7 +26,7 @@ private:
 
 void Write(const std::filesystem::path &path, const auto &content)
 {
-    oslib::NewContent file(path);
+    oslib::FileReplacer file(path);
     Require(file != nullptr, error::ioRequestFailed);
     content(file);
     Require(file.Finish(), error::ioRequestFailed);
