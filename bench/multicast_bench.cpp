@@ -12,9 +12,9 @@ using namespace multicast;
 
 constexpr Format format{2448, 2048, 2448, 1 << 8};
 constexpr std::chrono::microseconds frameTime(33'333);
-const uint32_t ofProcess = (static_cast<uint32_t>(::getpid()) & 0xFFFF) << 8;
-const VxMulticastCamera key{oslib::Address(127, 0, 0, 9) | ofProcess,
-                            oslib::Address(239, 0, 0, 9) | ofProcess, 1, VX_DAMAGED_DROP};
+const uint32_t processBits = (static_cast<uint32_t>(::getpid()) & 0xFFFF) << 8;
+const VxMulticastCamera key{oslib::Address(127, 0, 0, 9) | processBits,
+                            oslib::Address(239, 0, 0, 9) | processBits, 1, VX_DAMAGED_DROP};
 
 void Send(int frames)
 {

@@ -66,9 +66,9 @@ bool EnterBareNetwork()
 }
 
 // Elsewhere the ports are shared with other tests, so each has addresses of its own.
-const uint32_t ofProcess = (static_cast<uint32_t>(::getpid()) % 0xFF00 + 1) << 8;
-uint32_t AddressOf(uint32_t number) { return oslib::Address(127, 0, 0, number) | ofProcess; }
-uint32_t GroupOf(uint32_t number) { return oslib::Address(239, 0, 0, number) | ofProcess; }
+const uint32_t processBits = (static_cast<uint32_t>(::getpid()) % 0xFF00 + 1) << 8;
+uint32_t AddressOf(uint32_t number) { return oslib::Address(127, 0, 0, number) | processBits; }
+uint32_t GroupOf(uint32_t number) { return oslib::Address(239, 0, 0, number) | processBits; }
 VxMulticastCamera KeyOf(uint32_t number) { return {AddressOf(number), GroupOf(number), 7, VX_DAMAGED_DROP}; }
 
 int Order(uint32_t command) { return vx_Multicast(0, command, nullptr, 0); }

@@ -1,6 +1,6 @@
 #include "core/workers.h"
 #include "core/errors.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include "oslib/processors.h"
 #include "oslib/thread.h"
 #include <algorithm>
@@ -128,6 +128,6 @@ void InParallel(int count, const std::function<void(int, int)> &work)
 {
     if (count <= 0) return;
     Batch batch{work, count};
-    oslib::OfProcess([] { return new Workers; }).Run(batch); // the helpers sleep until the process ends
+    oslib::PerProcess([] { return new Workers; }).Run(batch); // the helpers sleep until the process ends
     Require(batch.failure == error::none, batch.failure);
 }

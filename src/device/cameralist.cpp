@@ -3,7 +3,7 @@
 #include "devicedriver/boards.h"
 #include "devicedriver/memoryrecords.h"
 #include "devicedriver/message.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include "oslib/thread.h"
 #include "oslib/window.h"
 #include "vexo.h"
@@ -72,7 +72,7 @@ std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() 
 
 CCameraList &CCameraList::Instance()
 {
-    return oslib::OfProcess([] { return new CCameraList; });
+    return oslib::PerProcess([] { return new CCameraList; });
 }
 
 CCameraList::CCameraList()

@@ -1,7 +1,7 @@
 // EGL and OpenGL come through libepoxy, which is loaded with the first window: that takes a millisecond, and
 // programs without windows shouldn't pay for it.
 #include "oslib/glwindow.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include "oslib/sharedlibrary.h"
 #include "oslib/x11.h"
 #include <dlfcn.h>
@@ -73,7 +73,7 @@ struct Drivers {
 // another X server gets a new one.
 const Driver &GetDriver()
 {
-    auto &[mutex, current] = OfProcess([] { return new Drivers; });
+    auto &[mutex, current] = PerProcess([] { return new Drivers; });
     std::lock_guard lock(mutex);
     if (current && current->server.Answers()) return *current;
 

@@ -1,5 +1,5 @@
 #include "oslib/processors.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include "oslib/thread.h"
 #include <algorithm>
 #include <future>
@@ -40,7 +40,7 @@ try {
 
 cpu_set_t SetOfProcess()
 {
-    return SetOf(OfProcess([] { return new pid_t(StartWitness()); }));
+    return SetOf(PerProcess([] { return new pid_t(StartWitness()); }));
 }
 
 } // namespace

@@ -1,5 +1,5 @@
 #include "oslib/window.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include "oslib/thread.h"
 #include "oslib/x11.h"
 #include <condition_variable>
@@ -82,7 +82,7 @@ private:
 
 void PostWindowMessage(uint32_t window, uint32_t message, uint32_t wParam, uint32_t lParam)
 {
-    OfProcess([] { return new Display; }).Post(window, message, wParam, lParam);
+    PerProcess([] { return new Display; }).Post(window, message, wParam, lParam);
 }
 
 } // namespace oslib

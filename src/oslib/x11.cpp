@@ -1,5 +1,5 @@
 #include "oslib/x11.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include <bit>
 #include <sys/socket.h>
 #include <xcb/shm.h>
@@ -30,7 +30,7 @@ uint32_t Masks::Unpack(uint32_t pixel) const
 // The X library remembers the name of its authority file in a way that only one thread at a time can use.
 Connection::Connection()
     : connection([this] {
-          std::lock_guard lock(OfProcess([] { return new std::mutex; }));
+          std::lock_guard lock(PerProcess([] { return new std::mutex; }));
           return xcb_connect(nullptr, &screenNumber);
       }()),
       nextAttempt(Clock::now() + std::chrono::seconds(xcb_connection_has_error(connection) ? 1 : 0))

@@ -1,6 +1,6 @@
 #include "devicedriver/talvo/scan.h"
 #include "core/library.h"
-#include "oslib/ofprocess.h"
+#include "oslib/perprocess.h"
 #include "oslib/thread.h"
 #include <algorithm>
 #include <cstring>
@@ -48,7 +48,7 @@ void CloseBeforeSdkEnds() { static const EndOfSdk behindFirstCapture; }
 
 Scan &Scan::Instance()
 {
-    return oslib::OfProcess([] { return new Scan; });
+    return oslib::PerProcess([] { return new Scan; });
 }
 
 // ---- Begin and end

@@ -9,7 +9,7 @@ namespace oslib {
 
 // What `make` has made on the first call from this place; it is never destroyed. A forked child has none of
 // its parent's threads, and perhaps locks that nobody will release, so it makes an object of its own.
-template <class Make> auto &OfProcess(Make make)
+template <class Make> auto &PerProcess(Make make)
 {
     static std::atomic<decltype(make())> object;
     static std::mutex making;
