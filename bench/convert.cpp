@@ -160,7 +160,7 @@ struct Best {
 void Measure(benchmark::State &state, const Kind &kind, const InstructionSet &set, bool parallel)
 {
     Conversion conversion(kind, set, parallel);
-    cv::setNumThreads(parallel ? Seats() : 1);
+    cv::setNumThreads(parallel ? WorkerCount() : 1);
     const cv::Mat original = conversion.picture.clone();
     Best ours, copy, rival;
     for (auto _ : state) {

@@ -17,19 +17,19 @@ TEST(ThreadsWorkers, ServeManyCallersAtOnce)
     for (int caller = 0; caller < 4; caller++)
         callers.emplace_back([] {
             for (int round = 0; round < 200; round++) {
-                std::vector<std::atomic<int>> done(round), seated(Seats());
-                InParallel(round, [&](int i, int seat) {
-                    EXPECT_EQ(seated.at(seat)++, 0);
+                std::vector<std::atomic<int>> done(round), working(WorkerCount());
+                InParallel(round, [&](int i, int worker) {
+                    EXPECT_EQ(working.at(worker)++, 0);
                     if (i % 32 == 0) std::this_thread::sleep_for(10us); // so that the helpers come in time
                     done.at(i)++;
-                    seated[seat]--;
+                    working[worker]--;
                 });
                 for (const auto &times : done) ASSERT_EQ(times, 1);
             }
         });
 }
 
-// Every seat is taken, and no helper is drawn to the one processor of the application's first thread.
+// Every worker takes part, and no helper is drawn to the one processor of the application's first thread.
 TEST(ThreadsWorkers, KeepTheirProcessorsWhenTheFirstThreadIsBound)
 {
     const auto processors = [] {
@@ -37,15 +37,15 @@ TEST(ThreadsWorkers, KeepTheirProcessorsWhenTheFirstThreadIsBound)
         sched_getaffinity(0, sizeof set, &set);
         return CPU_COUNT(&set);
     };
-    const int all = processors(), seats = Seats();
+    const int all = processors(), workers = WorkerCount();
     cpu_set_t one{};
     CPU_SET(sched_getcpu(), &one);
     ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
 
-    std::latch seated(seats);
-    InParallel(seats, [&](int, int) {
+    std::latch working(workers);
+    InParallel(workers, [&](int, int) {
         EXPECT_EQ(processors(), gettid() == getpid() ? 1 : all);
-        seated.arrive_and_wait();
+        working.arrive_and_wait();
     });
 }
 

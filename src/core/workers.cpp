@@ -14,28 +14,28 @@
 
 namespace {
 
-constexpr int maxSeats = 16;
+constexpr int maxWorkers = 16;
 
-// A seat belongs to a processor, and so does a share of each loop: its pieces follow each other, and their
+// A worker belongs to a processor, and so does a share of each loop: its pieces follow each other, and their
 // memory may still be in that processor's cache. A thread that is done with its own share goes on with those
 // of the others.
 struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
-    const int home = oslib::PresentProcessor() % Seats(); // the caller's seat
-    std::atomic<int> taken[maxSeats] = {}; // pieces of each share that somebody does or has done
+    const int home = oslib::PresentProcessor() % WorkerCount(); // the caller's number
+    std::atomic<int> taken[maxWorkers] = {}; // pieces of each share that somebody does or has done
     std::atomic<bool> allTaken = false;
     std::atomic<int> helpers = 0; // that work on this batch; changes under the lock
     std::atomic<KEM_RETURN_CODE> failure = error::none;
 
-    void Run(int seat)
+    void Run(int worker)
     {
-        const int seats = Seats();
+        const int workers = WorkerCount();
         const auto code = CodeOf([&] {
-            for (int turn = 0; turn < seats; turn++) {
-                const int share = (seat + turn) % seats, first = count * share / seats,
-                          end = count * (share + 1) / seats;
-                for (int i; (i = first + taken[share]++) < end;) work(i, seat);
+            for (int turn = 0; turn < workers; turn++) {
+                const int share = (worker + turn) % workers, first = count * share / workers,
+                          end = count * (share + 1) / workers;
+                for (int i; (i = first + taken[share]++) < end;) work(i, worker);
             }
         });
         if (code != error::none) failure = code;
@@ -59,10 +59,10 @@ public:
         if (!std::exchange(started, true)) Start();
         open.push_back(&batch);
         lock.unlock();
-        for (int seat = 0; seat < Seats(); seat++) {
-            if (seat == batch.home) continue;
-            called[seat] = true;
-            called[seat].notify_one();
+        for (int worker = 0; worker < WorkerCount(); worker++) {
+            if (worker == batch.home) continue;
+            called[worker] = true;
+            called[worker].notify_one();
         }
         batch.Run(batch.home);
         batch.Linger();
@@ -75,35 +75,35 @@ private:
     void Start()
     {
         try {
-            for (int seat = 0; seat < Seats(); seat++)
-                oslib::StartThread([=, this] { Serve(seat); }).detach();
+            for (int worker = 0; worker < WorkerCount(); worker++)
+                oslib::StartThread([=, this] { Serve(worker); }).detach();
         } catch (const std::exception &) {
             // The process may have no more threads, or no memory: fewer helpers serve too.
         }
     }
 
-    // A helper sleeps on the processor of its seat. Left to itself, the system wakes several on one while
-    // others are idle, and a short loop is over before it has spread them. While it works, it may be moved.
-    void Serve(int seat)
+    // A helper sleeps on its own processor. Left to itself, the system wakes several on one while others are
+    // idle, and a short loop is over before it has spread them. While it works, it may be moved.
+    void Serve(int worker)
     {
         for (;;) {
-            oslib::KeepToProcessors(seat, Seats());
-            called[seat].wait(false);
-            called[seat] = false;
+            oslib::KeepToProcessors(worker, WorkerCount());
+            called[worker].wait(false);
+            called[worker] = false;
             oslib::KeepToProcessors();
-            Help(seat);
+            Help(worker);
         }
     }
 
-    void Help(int seat)
+    void Help(int worker)
     {
-        const auto needsHelp = [=](const Batch *batch) { return !batch->allTaken && batch->home != seat; };
+        const auto needsHelp = [=](const Batch *batch) { return !batch->allTaken && batch->home != worker; };
         std::unique_lock lock(mutex);
         for (auto it = open.begin(); (it = std::ranges::find_if(open, needsHelp)) != open.end();) {
             Batch &batch = **it;
             batch.helpers++;
             lock.unlock();
-            batch.Run(seat);
+            batch.Run(worker);
             lock.lock();
             if (--batch.helpers == 0) finished.notify_all();
         }
@@ -112,16 +112,16 @@ private:
     std::mutex mutex;
     std::condition_variable finished;
     std::vector<Batch *> open;
-    std::atomic<int> called[maxSeats] = {}; // not bool: the system can only wait for 32 bits
+    std::atomic<int> called[maxWorkers] = {}; // not bool: the system can only wait for 32 bits
     bool started = false;
 };
 
 } // namespace
 
-int Seats()
+int WorkerCount()
 {
-    static const int seats = std::min(oslib::Processors(), maxSeats);
-    return seats;
+    static const int workers = std::min(oslib::Processors(), maxWorkers);
+    return workers;
 }
 
 void InParallel(int count, const std::function<void(int, int)> &work)

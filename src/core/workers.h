@@ -4,9 +4,9 @@
 #include <functional>
 
 // How many threads can work on one loop.
-int Seats();
+int WorkerCount();
 
-// Runs work(0, seat) to work(count - 1, seat) on the calling thread and on the helpers, and returns when all
-// are done. Each thread has a seat of its own, below Seats(). Any number of threads may call it at once; they
-// share the helpers. When a piece fails, so does the call.
+// Runs work(0, worker) to work(count - 1, worker) on the calling thread and on the helpers, and returns when
+// all are done. Each thread passes its own number as worker, below WorkerCount(). Any number of threads may
+// call it at once; they share the helpers. When a piece fails, so does the call.
 void InParallel(int count, const std::function<void(int, int)> &work);

@@ -30,10 +30,10 @@ public:
     template <class Work> void ForEach(size_t roomBytes, const Work &work)
     {
         const size_t room = (roomBytes + sizeof(CacheLine) - 1) / sizeof(CacheLine);
-        rooms.resize(std::max(rooms.size(), room * (helped ? Seats() : 1)));
-        const auto one = [&](int i, int seat) {
+        rooms.resize(std::max(rooms.size(), room * (helped ? WorkerCount() : 1)));
+        const auto one = [&](int i, int worker) {
             work(Strip{i * Strip::lines, std::min(lines, (i + 1) * Strip::lines),
-                       reinterpret_cast<uint8_t *>(rooms.data() + seat * room)});
+                       reinterpret_cast<uint8_t *>(rooms.data() + worker * room)});
         };
         if (helped) return InParallel(Count(), std::cref(one));
         for (int i = 0; i < Count(); i++) one(i, 0);
