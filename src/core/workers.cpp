@@ -22,7 +22,7 @@ constexpr int maxWorkers = 16;
 struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
-    const int home = oslib::PresentProcessor() % WorkerCount(); // the caller's number
+    const int home = oslib::CurrentProcessor() % WorkerCount(); // the caller's number
     std::atomic<int> taken[maxWorkers] = {}; // pieces of each share that somebody does or has done
     std::atomic<bool> allTaken = false;
     std::atomic<int> helpers = 0; // that work on this batch; changes under the lock
@@ -87,10 +87,10 @@ private:
     void Serve(int worker)
     {
         for (;;) {
-            oslib::KeepToProcessors(worker, WorkerCount());
+            oslib::PinToProcessors(worker, WorkerCount());
             called[worker].wait(false);
             called[worker] = false;
-            oslib::KeepToProcessors();
+            oslib::Unpin();
             Help(worker);
         }
     }

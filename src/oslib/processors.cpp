@@ -52,7 +52,7 @@ int Processors()
     return count ? count : std::max(static_cast<int>(std::thread::hardware_concurrency()), 1);
 }
 
-int PresentProcessor()
+int CurrentProcessor()
 {
     const cpu_set_t all = SetOfProcess();
     int before = 0;
@@ -60,7 +60,7 @@ int PresentProcessor()
     return before;
 }
 
-void KeepToProcessors(int first, int step)
+void PinToProcessors(int first, int step)
 {
     cpu_set_t set = SetOfProcess();
     for (int number = 0, place = 0, count = CPU_COUNT(&set); place < count; number++)

@@ -4,10 +4,11 @@
 namespace oslib {
 
 int Processors();       // at least 1
-int PresentProcessor(); // on which the calling thread runs
+int CurrentProcessor(); // on which the calling thread runs
 
-// From now on the calling thread runs only on the processors first, first + step, first + 2 * step and so on;
-// without arguments on any. If there is no such processor, nothing changes.
-void KeepToProcessors(int first = 0, int step = 1);
+// From now on the calling thread runs only on the processors first, first + step, first + 2 * step and so on.
+// If there is no such processor, nothing changes.
+void PinToProcessors(int first, int step);
+inline void Unpin() { PinToProcessors(0, 1); } // the calling thread runs on any again
 
 } // namespace oslib
