@@ -10,7 +10,7 @@ constexpr int width = 2448, height = 2048;
 
 // Painting and conversion take turns, so that a busy machine slows them alike. The time told is that of
 // painting.
-void Paint(benchmark::State &state, uint32_t colorMode, display::Placing placing)
+void Paint(benchmark::State &state, uint32_t colorMode, display::Placement placement)
 {
     ImageStore store;
     const Image raw = store.Allocate(width, height, 8);
@@ -32,13 +32,13 @@ void Paint(benchmark::State &state, uint32_t colorMode, display::Placing placing
                                                .colorMode = colorMode,
                                                .parallel = false};
     renderer::CEngine engine;
-    std::vector<uint32_t> pixels(size_t(placing.width) * placing.height);
+    std::vector<uint32_t> pixels(size_t(placement.width) * placement.height);
     double converting = 0, painting = 0;
     for (auto _ : state) {
         const oslib::CCounter time;
         engine.ConvertImage(conversion);
         const double converted = time.ElapsedUs();
-        display::Paint({pixels.data(), placing.width, placing.height}, image, placing);
+        display::Paint({pixels.data(), placement.width, placement.height}, image, placement);
         const double painted = time.ElapsedUs() - converted;
         state.SetIterationTime(painted / 1e6);
         converting += converted;
@@ -48,8 +48,8 @@ void Paint(benchmark::State &state, uint32_t colorMode, display::Placing placing
 }
 
 const bool registered = [] {
-    const auto add = [](const char *name, uint32_t colorMode, display::Placing placing) {
-        benchmark::RegisterBenchmark(name, Paint, colorMode, placing)
+    const auto add = [](const char *name, uint32_t colorMode, display::Placement placement) {
+        benchmark::RegisterBenchmark(name, Paint, colorMode, placement)
             ->UseManualTime()
             ->Unit(benchmark::kMillisecond);
     };

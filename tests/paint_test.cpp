@@ -58,7 +58,7 @@ TEST(Paint, DecodesCompressedPictures)
         .interfaceWord = static_cast<uint32_t>(std::ftell(file)), .area = {}, .colorMode = VX_CM_JPEG};
     std::fclose(file);
     uint32_t pixel;
-    display::Paint({&pixel, 1, 1}, image, display::AsItIs(image));
+    display::Paint({&pixel, 1, 1}, image, display::AsIs(image));
     EXPECT_EQ(pixel, 0xFF646464);
 }
 

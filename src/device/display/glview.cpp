@@ -165,11 +165,11 @@ void GlView::Show(const Image &image) noexcept
     CodeOf([&] {
         const Extent size{image.width, image.height};
         std::lock_guard lock(painting);
-        const display::Placing placing = display::AsItIs(image);
+        const display::Placement placement = display::AsIs(image);
         Refit(size);
         waiting.pixels.resize(size_t(size.width) * size.height);
         waiting.size = size;
-        display::Paint({waiting.pixels.data(), size.width, size.height}, image, placing);
+        display::Paint({waiting.pixels.data(), size.width, size.height}, image, placement);
         fresh = true;
     });
     Redraw();

@@ -42,7 +42,7 @@ void Overlay::Draw(const imagefile::Picture &picture)
     image.frame.colorMode = picture.colorMode;
     const Extent part{std::min(size.width, picture.width), std::min(size.height, picture.height)};
     std::vector<uint32_t> painted(size_t(part.width) * part.height);
-    display::Paint({painted.data(), part.width, part.height}, image, display::AsItIs(image));
+    display::Paint({painted.data(), part.width, part.height}, image, display::AsIs(image));
 
     Update();
     for (int y = 0; y < part.height; y++)

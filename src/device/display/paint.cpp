@@ -1,4 +1,4 @@
-// One walk over the target for all placings, and a small reader of pixels for each way in which they lie.
+// One walk over the target for all placements, and a small reader of pixels for each way in which they lie.
 #include "device/display/paint.h"
 #include "device/capture/unpacked.h"
 #include "formats/component.h"
@@ -61,15 +61,15 @@ struct Axis {
 };
 
 // read(line, column) gives a pixel of the picture as the target takes it.
-template <class Read> void Walk(Surface target, Picture picture, const Placing &placing, Read read)
+template <class Read> void Walk(Surface target, Picture picture, const Placement &placement, Read read)
 {
-    const Rotation rotation = placing.rotation;
+    const Rotation rotation = placement.rotation;
     const bool sideways = IsSideways(rotation);
-    const Axis across{sideways ? picture.height : picture.width, placing.width, placing.cutLeft,
+    const Axis across{sideways ? picture.height : picture.width, placement.width, placement.cutLeft,
                       rotation == Rotation::Quarter || rotation == Rotation::Half};
-    const Axis down{sideways ? picture.width : picture.height, placing.height, placing.cutTop,
+    const Axis down{sideways ? picture.width : picture.height, placement.height, placement.cutTop,
                     (rotation == Rotation::Half || rotation == Rotation::ThreeQuarters) !=
-                        placing.upsideDown};
+                        placement.upsideDown};
     const int width = std::min(target.width, across.scaled - across.cut),
               height = std::min(target.height, down.scaled - down.cut);
     if (width <= 0 || picture.width <= 0) return;
@@ -140,22 +140,22 @@ auto ReadPlanes(const Picture &picture, View view)
 
 } // namespace
 
-Placing AsItIs(const Image &image, Rotation rotation)
+Placement AsIs(const Image &image, Rotation rotation)
 {
     const Picture picture = PictureIn(image);
     if (IsSideways(rotation)) return {picture.height, picture.width, rotation};
     return {picture.width, picture.height, rotation};
 }
 
-void Paint(const Surface &target, const Image &image, const Placing &placing)
+void Paint(const Surface &target, const Image &image, const Placement &placement)
 {
     std::vector<uint8_t> pixels;
     const Picture picture = PictureIn(Unpacked(image, pixels));
     const PixelLayout &layout = formats::LayoutOf(picture.colorMode);
     const bool redFirst = picture.colorMode & VX_CM_RGB_ORDER;
-    const auto walk = [&](auto read) { Walk(target, picture, placing, read); };
+    const auto walk = [&](auto read) { Walk(target, picture, placement, read); };
 
-    if (picture.colorMode & VX_CM_PLANAR) return walk(ReadPlanes(picture, placing.view));
+    if (picture.colorMode & VX_CM_PLANAR) return walk(ReadPlanes(picture, placement.view));
     if (layout.family == PixelLayout::YCbCr) return walk(ReadYCbCr(picture));
     if (layout.bits[0] != 8) return walk(ReadComponents(layout, redFirst));
     if (layout.elements == 1) return walk(ReadBytes<1, false>());

@@ -16,7 +16,7 @@ enum class Rotation { None, Quarter, Half, ThreeQuarters }; // clockwise
 enum class View { All, Red, Green, Blue, RedAsGrey, GreenAsGrey, BlueAsGrey };
 
 // The whole picture is turned or mirrored, and then scaled to the size, by the nearest pixel.
-struct Placing {
+struct Placement {
     int width, height;
     Rotation rotation = Rotation::None;
     bool upsideDown = false;
@@ -25,9 +25,9 @@ struct Placing {
 };
 
 // The picture in its own size. Fails with notSupported for pixels of which nothing is known.
-Placing AsItIs(const Image &image, Rotation rotation = Rotation::None);
+Placement AsIs(const Image &image, Rotation rotation = Rotation::None);
 
 // Paints what fits, from the target's upper left corner; the rest of the target stays as it is.
-void Paint(const Surface &target, const Image &image, const Placing &placing);
+void Paint(const Surface &target, const Image &image, const Placement &placement);
 
 } // namespace display

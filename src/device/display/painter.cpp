@@ -47,19 +47,19 @@ bool Draws(uint32_t renderMode)
 }
 
 // room: what the window has to the right of and below the picture's position.
-Placing PlacingOf(const Image &image, uint32_t renderMode, oslib::Extent room)
+Placement PlacementOf(const Image &image, uint32_t renderMode, oslib::Extent room)
 {
-    Placing placing = AsItIs(image, Choose(rotations, renderMode));
-    placing.upsideDown = renderMode & VX_RENDER_MIRROR_UP_DOWN;
-    placing.view = Choose(views, renderMode);
+    Placement placement = AsIs(image, Choose(rotations, renderMode));
+    placement.upsideDown = renderMode & VX_RENDER_MIRROR_UP_DOWN;
+    placement.view = Choose(views, renderMode);
     if (renderMode & VX_RENDER_FIT) {
-        placing.width = room.width;
-        placing.height = room.height;
+        placement.width = room.width;
+        placement.height = room.height;
     } else if (renderMode & VX_RENDER_HALF) {
-        placing.width /= 2;
-        placing.height /= 2;
+        placement.width /= 2;
+        placement.height /= 2;
     }
-    return placing;
+    return placement;
 }
 
 // Paints a picture into the screen's memory, and tells where it goes in the window; none: it isn't seen
@@ -70,16 +70,16 @@ std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Pain
     // Positions in X11 have 16 bits.
     const int x = std::clamp(order.x, INT16_MIN, INT16_MAX), y = std::clamp(order.y, INT16_MIN, INT16_MAX);
     const oslib::Extent room{window.width - x, window.height - y};
-    Placing placing = PlacingOf(image, order.renderMode, room);
-    Require(placing.rotation == Rotation::None || (!placing.upsideDown && x == 0 && y == 0),
+    Placement placement = PlacementOf(image, order.renderMode, room);
+    Require(placement.rotation == Rotation::None || (!placement.upsideDown && x == 0 && y == 0),
             error::notSupported);
 
-    placing.cutLeft = std::max(-x, 0);
-    placing.cutTop = std::max(-y, 0);
-    const int width = std::min(placing.width, room.width) - placing.cutLeft,
-              height = std::min(placing.height, room.height) - placing.cutTop;
+    placement.cutLeft = std::max(-x, 0);
+    placement.cutTop = std::max(-y, 0);
+    const int width = std::min(placement.width, room.width) - placement.cutLeft,
+              height = std::min(placement.height, room.height) - placement.cutTop;
     if (width <= 0 || height <= 0) return {};
-    display::Paint({screen.Prepare({width, height}), width, height}, image, placing);
+    display::Paint({screen.Prepare({width, height}), width, height}, image, placement);
     return Place{std::max(x, 0), std::max(y, 0)};
 }
 
