@@ -72,7 +72,7 @@ CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handl
 {
     {
         const MayBeCancelled mayBeCancelled;
-        Require(slot.api.Take(InsideCallback::Patience()), error::accessDenied);
+        Require(slot.api.Take(InsideCallback::WaitLimit()), error::accessDenied);
     }
     device = CLibrary::Instance().GetDevice(handle);
 }
@@ -102,7 +102,7 @@ MayBeCancelled::~MayBeCancelled()
 InsideCallback::InsideCallback() { callbackDepth++; }
 InsideCallback::~InsideCallback() { callbackDepth--; }
 
-std::optional<std::chrono::milliseconds> InsideCallback::Patience()
+std::optional<std::chrono::milliseconds> InsideCallback::WaitLimit()
 {
     return callbackDepth ? std::optional(std::chrono::milliseconds(100)) : std::nullopt;
 }

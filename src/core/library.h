@@ -88,5 +88,5 @@ public:
     ~InsideCallback();
     InsideCallback(const InsideCallback &) = delete;
     // How long this thread may wait for another one; nothing: no callback runs, so there is no limit.
-    static std::optional<std::chrono::milliseconds> Patience();
+    static std::optional<std::chrono::milliseconds> WaitLimit();
 };

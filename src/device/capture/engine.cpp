@@ -324,10 +324,10 @@ void CCaptureEngine::RunExclusively(const std::function<void()> &operation)
     end();
 }
 
-void CCaptureEngine::CheckPatience() const
+void CCaptureEngine::ThrowIfInterrupted() const
 {
     Require(!control.IsInterrupted(), error::noCamera);
-    Require(!frames.IsImpatient(), error::aborted);
+    Require(!frames.HasWaitBan(), error::aborted);
 }
 
 void CCaptureEngine::OnStatus(devicedriver::entry::Name name)

@@ -35,8 +35,8 @@ public:
     // While an object of this class lives, waits for a frame time out at once; capture goes on. Any thread.
     class NoWaiting {
     public:
-        explicit NoWaiting(CCaptureEngine &capture) : frames(capture.frames) { frames.AddImpatient(1); }
-        ~NoWaiting() { frames.AddImpatient(-1); }
+        explicit NoWaiting(CCaptureEngine &capture) : frames(capture.frames) { frames.AddWaitBan(1); }
+        ~NoWaiting() { frames.AddWaitBan(-1); }
         NoWaiting(const NoWaiting &) = delete;
 
     private:
@@ -81,7 +81,7 @@ public:
     // back.
     void RunExclusively(const std::function<void()> &operation);
     // For such an operation, before each wait: fails when the camera went, or is about to be closed.
-    void CheckPatience() const;
+    void ThrowIfInterrupted() const;
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
     // reprogrammed. Pairs of the two nest. If frames can't be resumed, BeginAgain helps.
     void SuspendCapture();

@@ -85,7 +85,7 @@ void FrameThread::Stop() noexcept
 
 void FrameThread::AwaitRest()
 {
-    const auto limit = InsideCallback::Patience();
+    const auto limit = InsideCallback::WaitLimit();
     Require(!limit || IsThisThread() || parking.WaitUntilResting(*limit), error::accessDenied);
 }
 
@@ -325,7 +325,7 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
                      static_cast<uint32_t>(target.bytes)};
     uint32_t feedback = 0;
     const InsideCallback inside;
-    const std::function<bool()> isClosing = [this] { return IsImpatient(); };
+    const std::function<bool()> isClosing = [this] { return HasWaitBan(); };
     const CallbackOfCamera callback(isClosing);
     delivery.callback.function(delivery.callback.context, &frame, &feedback);
 }
@@ -397,7 +397,7 @@ void FrameThread::Discard()
         std::unique_lock lock(mutex);
         if (account.triggered && IsThisThread()) return; // they follow when the callback has returned
         published.wait_for(lock, std::chrono::seconds(10), [this] {
-            return !account.triggered || impatient > 0 || threadId == std::thread::id();
+            return !account.triggered || waitBans > 0 || threadId == std::thread::id();
         });
     }
     const Rest rest(*this, true);
@@ -422,7 +422,7 @@ KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono:
 {
     std::unique_lock lock(mutex);
     LongWait(published, lock, limit,
-             [&] { return request == wanted || waitEnded || interrupted || impatient > 0; });
+             [&] { return request == wanted || waitEnded || interrupted || waitBans > 0; });
     return request == wanted ? result : waitEnded ? error::none : error::timeout;
 }
 
@@ -463,7 +463,7 @@ void FrameThread::EndSteal(KEM_RETURN_CODE code)
 KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t request, std::chrono::milliseconds limit)
 {
     std::unique_lock lock(mutex);
-    published.wait_for(lock, limit, [&] { return endedSteal == request || interrupted || impatient > 0; });
+    published.wait_for(lock, limit, [&] { return endedSteal == request || interrupted || waitBans > 0; });
     if (endedSteal == request) return stolen;
     account.stealing.reset();
     return error::timeout;
@@ -529,19 +529,19 @@ void FrameThread::Interrupt(bool on)
     published.notify_all();
 }
 
-void FrameThread::AddImpatient(int count)
+void FrameThread::AddWaitBan(int count)
 {
     {
         std::lock_guard lock(mutex);
-        impatient += count;
+        waitBans += count;
     }
     published.notify_all();
 }
 
-bool FrameThread::IsImpatient() const
+bool FrameThread::HasWaitBan() const
 {
     std::lock_guard lock(mutex);
-    return impatient > 0;
+    return waitBans > 0;
 }
 
 // After a pause, frames carry the number of the resuming request, which is higher than the start's.

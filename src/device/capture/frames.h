@@ -82,8 +82,8 @@ public:
     void EndWait();          // ends WaitFor with success, though no frame has come
     void Interrupt(bool on); // while on, waits end as if their time had run out: the camera went
     // While the sum is above 0, waits end as if their time had run out.
-    void AddImpatient(int count);
-    bool IsImpatient() const;
+    void AddWaitBan(int count);
+    bool HasWaitBan() const;
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
     // The next frame that goes to the screen goes into the ring, too. Returns the request's number, for the
@@ -185,7 +185,7 @@ private:
     uint32_t request = 0; // number of the request whose first frame ended with the result
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
-    int impatient = 0;
+    int waitBans = 0;
     Account account;
     uint32_t lastSteal = 0, servedSteal = 0, endedSteal = 0; // numbers of requests
     KEM_RETURN_CODE stolen = error::none;                    // how the ended one went

@@ -166,7 +166,7 @@ void CCaptureEngine::ForceTrigger()
     Require(answersTriggers || frames.WaitUntilResting(100ms), error::unspecified);
     std::unique_lock lock(triggering);
     const auto mayCome = [this] { return !keepingOut && (control.IsRunning() || control.IsIdle()); };
-    Require(letIn.wait_for(lock, InsideCallback::Patience().value_or(1s), mayCome), error::accessDenied);
+    Require(letIn.wait_for(lock, InsideCallback::WaitLimit().value_or(1s), mayCome), error::accessDenied);
     SendTrigger();
 }
 

@@ -9,7 +9,7 @@ constexpr uint32_t glance = 20, quickTime = 3000; // ms, between two looks at th
 
 void WaitForGlance(CDevice &camera)
 {
-    camera.capture.CheckPatience();
+    camera.capture.ThrowIfInterrupted();
     oslib::Sleep(glance);
 }
 
@@ -22,7 +22,7 @@ void SetFastest(CSensorBase &sensor, uint32_t mhz)
 // Starts live capture, as fast as a clock allows. False: no frame comes.
 bool Start(CDevice &camera, uint32_t mhz)
 {
-    camera.capture.CheckPatience();
+    camera.capture.ThrowIfInterrupted();
     camera.capture.StopCapture();
     SetFastest(camera.Sensor(), mhz);
     const auto wait = static_cast<uint32_t>(quickTime / 10 + 200 / camera.Sensor().GetFrameRate());

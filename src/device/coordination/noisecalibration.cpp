@@ -19,7 +19,7 @@ public:
         const auto freeze = [this] { camera.capture.FreezeVideo(VX_WAIT); };
         KEM_RETURN_CODE code = CodeOf(freeze);
         for (int failed = 1; code != error::none; failed++, code = CodeOf(freeze)) {
-            camera.capture.CheckPatience();
+            camera.capture.ThrowIfInterrupted();
             Require(failed < attempts, code);
         }
         const Image image = camera.images.Find(0).value();

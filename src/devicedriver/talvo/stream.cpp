@@ -236,7 +236,7 @@ Stream::Ending Stream::Run()
 }
 
 // The library's time-out is long enough for a frame, but not for the start of the camera before the first.
-std::optional<milliseconds> Stream::Patience() const
+std::optional<milliseconds> Stream::BufferTimeout() const
 {
     const auto timeout = Timeout();
     const bool longer = starting && timeout < 1s && !IsLimitedByCaller();
@@ -249,7 +249,7 @@ std::optional<Handle> Stream::WaitForBuffer()
     auto start = oslib::Clock::now();
     for (milliseconds waited{}; !stopping && !camera.IsLost();
          waited = duration_cast<milliseconds>(oslib::Clock::now() - start)) {
-        const milliseconds left = Patience().value_or(milliseconds::max()) - waited;
+        const milliseconds left = BufferTimeout().value_or(milliseconds::max()) - waited;
         if (left <= 0ms) {
             // While the library holds all slots, it is not the camera that is late.
             if (IsAnyQueued() || !Feed()) break;

@@ -52,7 +52,7 @@ private:
     bool HasRoomForFrames();
     void StartCamera();
 
-    std::optional<std::chrono::milliseconds> Patience() const;
+    std::optional<std::chrono::milliseconds> BufferTimeout() const;
     std::optional<Handle> WaitForBuffer();
     void Deliver(Handle buffer);
     devicedriver::ImageInformation Describe(Handle buffer) const;
