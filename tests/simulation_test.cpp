@@ -436,7 +436,7 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
 
 TEST(Simulation, TellsEachSlipInItsSettingsOnce)
 {
-    const std::filesystem::path folder = ::testing::TempDir() + "slips" + std::to_string(::getpid());
+    const std::filesystem::path folder = ::testing::TempDir() + "problems" + std::to_string(::getpid());
     std::filesystem::create_directories(folder);
     ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
     std::ofstream(folder / "simulation.ini")

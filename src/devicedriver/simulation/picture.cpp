@@ -53,8 +53,8 @@ std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
     if (auto picture = MakeBarePicture(camera, format))
         return Retouched(WithDefects(WithColumnNoise(std::move(picture), camera, format), camera, format),
                          camera, format);
-    TellSlip("[" + camera.settings.section + "]: Picture = file:" + camera.settings.file +
-             ": there is no whole frame in it");
+    ReportProblem("[" + camera.settings.section + "]: Picture = file:" + camera.settings.file +
+                  ": there is no whole frame in it");
     return nullptr;
 }
 

@@ -121,7 +121,7 @@ constexpr struct {
 };
 
 CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, size_t number,
-                          std::vector<std::string> &slips)
+                          std::vector<std::string> &problems)
 {
     CameraSettings camera{.boardType = 0, .section = section};
     camera.serial = std::to_string(4'100'000'000 + number);
@@ -136,7 +136,7 @@ CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, 
         own.push_back("[" + section + "]: " + name + " = " + text + ": " +
                       (known ? key->complaint : "there is no such key"));
     }
-    if (!camera.IsBehindSdk()) std::ranges::move(own, std::back_inserter(slips));
+    if (!camera.IsBehindSdk()) std::ranges::move(own, std::back_inserter(problems));
     if (formats::multiIoBoard.Has(camera.sensorId)) camera.freePace = false;
     return camera;
 }
@@ -154,24 +154,24 @@ Description ReadDescription()
         if (!exists(path, unknown))
             described.cameras.emplace_back();
         else if (!std::ifstream(path))
-            described.slips.emplace_back("it can't be read");
+            described.problems.emplace_back("it can't be read");
     }
     for (const std::string &section : sections)
         if (section.starts_with("Camera"))
             described.cameras.push_back(
-                ReadCamera(ini, section, described.cameras.size() + 1, described.slips));
+                ReadCamera(ini, section, described.cameras.size() + 1, described.problems));
         else
-            described.slips.push_back("[" + section + "]: cameras are called Camera1, Camera2 and so on");
+            described.problems.push_back("[" + section + "]: cameras are called Camera1, Camera2 and so on");
     return described;
 }
 
-void TellSlip(const std::string &slip)
+void ReportProblem(const std::string &problem)
 {
     // Never destroyed: cameras may run until the process has ended.
     static auto &telling = *new std::mutex;
     static auto &reported = *new std::set<std::string>;
     std::lock_guard lock(telling);
-    if (reported.insert(slip).second) std::fprintf(stderr, "simulation.ini: %s\n", slip.c_str());
+    if (reported.insert(problem).second) std::fprintf(stderr, "simulation.ini: %s\n", problem.c_str());
 }
 
 } // namespace simulation

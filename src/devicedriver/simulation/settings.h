@@ -45,12 +45,12 @@ struct CameraSettings {
 // Without the file there is one colour USB camera, and with an empty one none.
 struct Description {
     std::vector<CameraSettings> cameras; // all, as they are written; without a board its type is 0
-    std::vector<std::string> slips;      // but for cameras behind the SDK, which have keys of their own
+    std::vector<std::string> problems;   // but for cameras behind the SDK, which have keys of their own
 };
 Description ReadDescription();
 std::vector<CameraSettings> ReadSettings(); // of the cameras that the library simulates itself
 
-// What is wrong in simulation.ini is told on standard error, each slip once in a process.
-void TellSlip(const std::string &slip);
+// Writes a problem in simulation.ini to standard error, each one once in a process.
+void ReportProblem(const std::string &problem);
 
 } // namespace simulation

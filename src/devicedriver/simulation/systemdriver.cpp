@@ -23,7 +23,7 @@ const RequestRow SystemDriver::requests[] = {
 std::vector<CameraSettings> ReadSettings()
 {
     Description described = ReadDescription();
-    std::ranges::for_each(described.slips, TellSlip);
+    std::ranges::for_each(described.problems, ReportProblem);
     std::vector<CameraSettings> cameras;
     for (CameraSettings &camera : described.cameras) {
         const Model *model = FindModel(camera.sensorId);

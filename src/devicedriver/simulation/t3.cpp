@@ -158,8 +158,8 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &camera)
         std::ranges::copy(calibration.ToBlock(), &memory[memoryMap.t3Calibration.offset]);
     });
     if (code != error::none)
-        TellSlip("[" + camera.section + "]: Calibration = " + camera.calibration +
-                 ": there is no calibration in it");
+        ReportProblem("[" + camera.section + "]: Calibration = " + camera.calibration +
+                      ": there is no calibration in it");
 }
 
 std::unique_ptr<Chip> Make(const Model &model, bool) { return std::make_unique<T3>(CcdOf(model)); }
