@@ -47,12 +47,12 @@ struct ModuleSettings {
     uint32_t lastMetering = 0;             // the one of `metering` that was set last: it is in force for both
     uint32_t automaticMode = 0;            // of VX_AUTO_SET_SENSOR_MODE; 0: the module has none
     double compensation = 0;               // of the automatics, in doublings of the light
-    bool lessNoise = false;
+    bool noiseReduction = false;
     int digitalGain = 0; // in 128ths, while the exposure is manual
 
     // Of modules that take stills.
     uint32_t scene = 0;                               // of vx_ScenePreset; 0: the module has none
-    bool steadies = false;                            // makes up for a shaking hand
+    bool stabilizes = false;                          // makes up for a shaking hand
     bool moviePipeline = false, outputSwitch = false; // of vx_DeviceFeature
     struct FaceSearch {
         bool on = false, held = false, anyPosture = false, leadsFocus = false, leadsExposure = false;
@@ -74,7 +74,7 @@ struct ModuleRow {
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
-    ModuleSettings standard; // zones, lessNoise and digitalGain are 0 where the module lacks them
+    ModuleSettings standard; // zones, noiseReduction and digitalGain are 0 where the module lacks them
     int minWindow = 0;       // the least width and height of the focus window
     bool keepsZoom = false;  // with a new area; else that ends the zoom
     bool takesMetering = false;

@@ -66,7 +66,7 @@ struct Mt9p111::Commands {
 
     static void SetNoiseMode(Mt9p111 &chip, uint32_t mode)
     {
-        if (mode <= 1) chip.Adjust(chip.state.module.lessNoise, mode);
+        if (mode <= 1) chip.Adjust(chip.state.module.noiseReduction, mode);
     }
 
     static void SetZoom(Mt9p111 &chip, double factor)
@@ -97,8 +97,8 @@ struct Mt9p111::Commands {
         static constexpr CommandOf<Mt9p111 &> features[] = {
             Row<GetTemperature>(VX_FEATURE_GET_TEMPERATURE),
             Row<SetNoiseMode>(VX_FEATURE_SET_NOISE_REDUCTION),
-            Row(VX_FEATURE_GET_NOISE_REDUCTION,         [](Mt9p111 &chip) -> uint32_t { return chip.state.module.lessNoise; }),
-            Row(VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT, [](Mt9p111 &chip) -> uint32_t { return chip.offers.standard.lessNoise; }),
+            Row(VX_FEATURE_GET_NOISE_REDUCTION,         [](Mt9p111 &chip) -> uint32_t { return chip.state.module.noiseReduction; }),
+            Row(VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT, [](Mt9p111 &chip) -> uint32_t { return chip.offers.standard.noiseReduction; }),
         };
         static constexpr CommandOf<Mt9p111 &> zoom[] = {Row<SetZoom>(VX_ZOOM_SET)};
         static constexpr CommandOf<Mt9p111 &> focus[] = {

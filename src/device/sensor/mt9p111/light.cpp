@@ -152,7 +152,7 @@ List Mt9p111::ToneList() const
     for (const uint32_t address : {balanceSaturation, saturation})
         list.Put(address, now.saturation - offers.saturation.min);
     list.Put(sharpening, sharpness[now.sharpness - offers.sharpness.min]);
-    list.Word(0xBCBA, now.lessNoise ? 9 : 0);
+    list.Word(0xBCBA, now.noiseReduction ? 9 : 0);
     return list;
 }
 

@@ -44,7 +44,7 @@ constexpr ModuleRow RowWith(uint32_t presets)
                      .lensPlace = 240,
                      .window = {32, 32, 191, 191},
                      .zones = {0x155, 0x1FD, 0x1FD, 0x1FD, 0x155}, // the inner ones count double
-                     .lessNoise = true,
+                     .noiseReduction = true,
                      .digitalGain = 128},
         .keepsZoom = true,
         .takesMetering = true,

@@ -74,11 +74,11 @@ struct StillModule::Commands {
             Row(VX_ZOOM_SET,       [](Self &self, double factor) { self.Adjust(self.now.zoom, factor); }),
             Row(VX_ZOOM_GET,       [](Self &self) { return self.now.zoom; }),
         };
-        static constexpr CommandOf<Self &> steadying[] = {
+        static constexpr CommandOf<Self &> stabilization[] = {
             Row<Constant<1>>(VX_STABILIZATION_GET_SUPPORTED),
-            Row(VX_STABILIZATION_DISABLE, [](Self &self) { self.Adjust(self.now.steadies, false); }),
-            Row(VX_STABILIZATION_ENABLE,  [](Self &self) { self.Adjust(self.now.steadies, true); }),
-            Row(VX_STABILIZATION_GET, [](Self &self) -> uint32_t { return self.now.steadies; }),
+            Row(VX_STABILIZATION_DISABLE, [](Self &self) { self.Adjust(self.now.stabilizes, false); }),
+            Row(VX_STABILIZATION_ENABLE,  [](Self &self) { self.Adjust(self.now.stabilizes, true); }),
+            Row(VX_STABILIZATION_GET, [](Self &self) -> uint32_t { return self.now.stabilizes; }),
         };
         static constexpr CommandOf<Self &> faces[] = {
             Row<Switch<&Search::on, false>>        (VX_FACE_DISABLE),
@@ -101,7 +101,7 @@ struct StillModule::Commands {
         };
         // clang-format on
         if (group == Group::Zoom) return zoom;
-        if (group == Group::ImageStabilization) return steadying;
+        if (group == Group::ImageStabilization) return stabilization;
         if (group == Group::FaceDetection) return faces;
         return {};
     }

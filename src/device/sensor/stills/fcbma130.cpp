@@ -114,9 +114,9 @@ public:
     {
         constexpr uint32_t longest = 2000;
         if (state.automatics.running) AwaitAutomatics();
-        link.Enter(command::takeStill, StillParameter(), phase::still + now.steadies, longest);
+        link.Enter(command::takeStill, StillParameter(), phase::still + now.stabilizes, longest);
         link.Await(report::stillTaken, longest);
-        link.Enter(command::sendStill, 0, phase::sending + now.steadies, longest);
+        link.Enter(command::sendStill, 0, phase::sending + now.stabilizes, longest);
     }
 
 private:
@@ -131,7 +131,7 @@ private:
     {
         return shutters[FirstNotBelow(shutters, 1000 / state.frameRate)];
     }
-    int OwnMode() const override { return now.lessNoise; }
+    int OwnMode() const override { return now.noiseReduction; }
 
     size_t ZoomStepFor(double factor) const override
     {
@@ -146,7 +146,7 @@ private:
 
     void Derive() override
     {
-        Require(!now.steadies || Runs(autoExposure | autoGain), error::accessDenied);
+        Require(!now.stabilizes || Runs(autoExposure | autoGain), error::accessDenied);
         Require(now.lastMetering != 0, error::notSupported);
         Require(now.window.x <= lastWindow.x && now.window.y <= lastWindow.y && now.lensPlace != 0);
         now.window.width = now.window.height = windowSide;
@@ -243,18 +243,18 @@ private:
 
     void Show(const Mode &mode) override
     {
-        link.Write(0x120A, now.lessNoise);
+        link.Write(0x120A, now.noiseReduction);
         if (mode.stills) {
             // The steadied state can only be reached from here.
             link.Enter(command::monitor, 0, phase::monitor, stateWait);
-            if (mode.steady) link.Enter(command::monitor + 1, 0, phase::monitor + 1, stateWait);
+            if (mode.stabilized) link.Enter(command::monitor + 1, 0, phase::monitor + 1, stateWait);
             WriteSize(at::stillSize, mode.size);
             WriteSize(0x0A0E, mode.size);
         } else {
             WriteSize(at::movieSize, mode.size);
             link.Write(at::movieRate, mode.rate);
             link.Write(0x0C15, mode.rate);
-            link.Enter(command::movie + mode.steady, 0, phase::movie + mode.steady, stateWait);
+            link.Enter(command::movie + mode.stabilized, 0, phase::movie + mode.stabilized, stateWait);
         }
     }
 
@@ -457,9 +457,9 @@ struct FcbMa130::Own {
             Row<Step>                      (VX_FOCUS_MOVE),
         };
         static constexpr CommandOf<Self &> features[] = {
-            Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_REDUCTION),
-            Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_REDUCTION),
-            Row<Constant<0>>             (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
+            Row<Switch<&S::noiseReduction>>   (VX_FEATURE_SET_NOISE_REDUCTION),
+            Row<Get<&S::noiseReduction>>      (VX_FEATURE_GET_NOISE_REDUCTION),
+            Row<Constant<0>>                  (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
             Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
             Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
             Row<Constant<0>>             (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),

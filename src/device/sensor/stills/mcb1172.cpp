@@ -250,14 +250,14 @@ private:
         Halt();
     }
 
-    void Stream(int code, int rate, bool movie, bool steady)
+    void Stream(int code, int rate, bool movie, bool stabilized)
     {
         using Places = std::array<uint8_t, 3>;
         const auto [size, first, second] = movie ? Places{at::movieSize, at::movieRate, 0x25}
                                                  : Places{at::monitorSize, at::monitorRate, 0x21};
         link.Send({L::Put(size, code), L::Put(first, rate), L::Put(second, rate),
-                   L::Give((movie ? command::movie : command::monitor) + steady, 0),
-                   L::Reach((movie ? phase::movie : phase::monitor) + steady)});
+                   L::Give((movie ? command::movie : command::monitor) + stabilized, 0),
+                   L::Reach((movie ? phase::movie : phase::monitor) + stabilized)});
     }
 
     void Halt()
@@ -283,8 +283,8 @@ private:
     {
         const int code = FormatNow().code, slowness = Slowness();
         SetClock(uint16_t(2 * slowMHz / slowness));
-        if (!mode.stills) return Stream(code, mode.rate * slowness, TakesMoviePath(), mode.steady);
-        Stream(smallestCode, 60, TakesMoviePath(), mode.steady && code >= firstMovieCode);
+        if (!mode.stills) return Stream(code, mode.rate * slowness, TakesMoviePath(), mode.stabilized);
+        Stream(smallestCode, 60, TakesMoviePath(), mode.stabilized && code >= firstMovieCode);
         link.Write(at::stillSize, code);
         link.Write(0x27, code);
     }

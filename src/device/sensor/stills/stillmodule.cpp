@@ -194,7 +194,7 @@ void StillModule::Write(Frames)
     const Mode mode{{onChip.area.Width(), onChip.area.Height()},
                     state.triggered ? 0 : int(2 * state.frameRate),
                     state.triggered,
-                    now.steadies,
+                    now.stabilizes,
                     OwnMode()};
     std::optional<Board::Pause> pause; // behind it, a still that had to be left is taken again
     if (shown != mode) {

@@ -47,7 +47,7 @@ struct Order {
 struct Mode {
     Size size;
     int rate; // half frames a second; 0: stills have none
-    bool stills, steady;
+    bool stills, stabilized;
     int own; // a number that each module makes of its own settings
     bool operator==(const Mode &) const = default;
 };
