@@ -191,7 +191,7 @@ private:
         }
         CameraApiLock camera(static_cast<int>(handle));
         CDevice::Settings settings = camera->GetSettings();
-        settings.sensor.module.lensPlace = 0; // a module's search may end at any time
+        settings.sensor.module.lensPosition = 0; // a module's search may end at any time
         settings.sensor
             .measuring = {}; // a colour mode without white balance refuses its area, and ends the last
         return settings;

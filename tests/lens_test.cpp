@@ -56,7 +56,7 @@ protected:
     int Run(uint32_t command) const { return vx_Focus(handle, command, nullptr, 0); }
     using Area = std::array<int, 6>;
     Area GetArea() const { return Get<Area>(vx_Focus, VX_FOCUS_GET_AREA); }
-    uint32_t PlaceOfNextPicture() const
+    uint32_t PositionOfNextPicture() const
     {
         VxImageInfo info{};
         EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
@@ -112,13 +112,13 @@ TEST_F(Lens, OfAnUnknownBoardDoesNotSearch)
     }
 }
 
-TEST_F(Lens, FindsTheSharpPlaceAndTellsEachValue)
+TEST_F(Lens, FindsTheSharpPositionAndTellsEachValue)
 {
     Open();
     StartLive();
     using Values = std::vector<std::pair<uint32_t, int32_t>>;
-    const auto keep = [](uint32_t place, int32_t value, void *values) {
-        static_cast<Values *>(values)->emplace_back(place, value);
+    const auto keep = [](uint32_t position, int32_t value, void *values) {
+        static_cast<Values *>(values)->emplace_back(position, value);
     };
     const struct {
         uint32_t search;
@@ -172,8 +172,8 @@ TEST_F(Lens, StopsFromItsCallbackAndGoesHome)
               0);
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
-    for (int i = 0; i < 3; i++) PlaceOfNextPicture();
-    EXPECT_EQ(PlaceOfNextPicture(), 123U);
+    for (int i = 0; i < 3; i++) PositionOfNextPicture();
+    EXPECT_EQ(PositionOfNextPicture(), 123U);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_STOPPED);
 }
 
@@ -186,7 +186,7 @@ TEST_F(Lens, FocusesAllTheTimeAndFollowsTheImageArea)
         ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, end), 0);
         ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
         int frames = 0;
-        while (std::abs(int(PlaceOfNextPicture()) - 600) > 20) ASSERT_LT(++frames, 300) << end;
+        while (std::abs(int(PositionOfNextPicture()) - 600) > 20) ASSERT_LT(++frames, 300) << end;
     }
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 200, 150), 0);
     EXPECT_EQ(GetArea(), (Area{0, 90, 65, 20, 20, 66}));
@@ -202,7 +202,7 @@ TEST_F(Lens, GetsSharpWhileTheImageAreaMoves)
     // A star of the scene stays within this area.
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, Area{0, 320, 228, 100, 66, 66}), 0);
     ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
-    for (int frames = 0; std::abs(int(PlaceOfNextPicture()) - 600) > 20; frames++) {
+    for (int frames = 0; std::abs(int(PositionOfNextPicture()) - 600) > 20; frames++) {
         ASSERT_LT(frames, 600);
         const int x = 4 * (frames / 2 % 3);
         ASSERT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPoint{200 + x, 100}), 0);
@@ -225,7 +225,7 @@ TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1U);
-    EXPECT_GT(PlaceOfNextPicture(), 0U);
+    EXPECT_GT(PositionOfNextPicture(), 0U);
 }
 
 TEST_F(Lens, GoesHomeAfterAStopThatTheCameraMissed)

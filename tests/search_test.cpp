@@ -1,4 +1,4 @@
-// The strategies that look for the sharpest place, on curves of sharpness.
+// The strategies that look for the sharpest position, on curves of sharpness.
 #include "device/focus/search.h"
 #include <algorithm>
 #include <functional>
@@ -14,8 +14,8 @@ using Places = std::vector<uint32_t>;
 
 Curve Hill(double peak, double width = 150, double height = 1e9)
 {
-    return [=](uint32_t place) {
-        const double away = (place - peak) / width;
+    return [=](uint32_t position) {
+        const double away = (position - peak) / width;
         return static_cast<int32_t>(height / (1 + away * away));
     };
 }
@@ -26,16 +26,16 @@ Curve Even(int32_t value)
 
 struct Lens {
     Lens(focus::Strategy strategy, const Search::Range &range)
-        : range(range), search(Search::Make(strategy, range)), place(search->Start())
+        : range(range), search(Search::Make(strategy, range)), position(search->Start())
     {
     }
 
     State Step(const Curve &curve)
     {
-        asked.push_back(place);
-        const Search::Answer answer = search->Update(curve(place));
-        place = answer.place;
-        EXPECT_TRUE(place >= range.min && place <= range.max) << place;
+        asked.push_back(position);
+        const Search::Answer answer = search->Update(curve(position));
+        position = answer.position;
+        EXPECT_TRUE(position >= range.min && position <= range.max) << position;
         return answer.state;
     }
     State Run(const Curve &curve)
@@ -49,7 +49,7 @@ struct Lens {
 
     Search::Range range;
     std::unique_ptr<Search> search;
-    uint32_t place;
+    uint32_t position;
     Places asked;
 };
 
@@ -67,15 +67,15 @@ TEST(Search, FindsThePeakWhereverItIs)
                 SCOPED_TRACE(testing::Message() << int(strategy) << " " << peak);
                 Lens lens(strategy, {min + 77, min, min + 1000, 8});
                 ASSERT_EQ(lens.Run(Hill(peak)), State::Found);
-                ASSERT_NEAR(lens.place, peak, error);
+                ASSERT_NEAR(lens.position, peak, error);
                 ASSERT_LE(lens.asked.size(), maxValues);
             }
 }
 
 TEST(Search, AsksForThesePlaces)
 {
-    const Curve plateau = [](uint32_t place) { return place >= 300 && place <= 500 ? 9 : 1; };
-    const Curve slope = [](uint32_t place) { return place < 100 ? 1000 - int(place) : 10; };
+    const Curve plateau = [](uint32_t position) { return position >= 300 && position <= 500 ? 9 : 1; };
+    const Curve slope = [](uint32_t position) { return position < 100 ? 1000 - int(position) : 10; };
     const struct {
         focus::Strategy strategy;
         uint32_t max;
@@ -105,7 +105,7 @@ TEST(Search, AsksForThesePlaces)
         EXPECT_EQ(lens.Run(curve), State::Found);
         lens.asked.resize(first.size());
         EXPECT_EQ(lens.asked, first);
-        EXPECT_NEAR(lens.place, end, error) << int(strategy);
+        EXPECT_NEAR(lens.position, end, error) << int(strategy);
     }
 }
 
@@ -124,7 +124,7 @@ TEST(Search, GivesUpAndGoesHome)
         Lens lens(strategy, {77, 0, max, 8});
         EXPECT_EQ(lens.Run(curve), State::GivenUp);
         EXPECT_EQ(lens.asked.size(), values);
-        EXPECT_EQ(lens.place, 77U);
+        EXPECT_EQ(lens.position, 77U);
     }
 }
 
@@ -146,11 +146,11 @@ TEST(Search, ContinuousReachesThePeakAndFollowsIt)
                 double nearest = 0, mean = 0;
                 for (int i = 0; i < 40; i++) {
                     lens.Step(curve);
-                    nearest = std::max<double>(nearest, curve(lens.place));
+                    nearest = std::max<double>(nearest, curve(lens.position));
                 }
                 for (int i = 0; i < 200; i++) {
                     ASSERT_EQ(lens.Step(curve), State::Searching);
-                    mean += curve(lens.place) / 200.0;
+                    mean += curve(lens.position) / 200.0;
                 }
                 EXPECT_GT(nearest, 0.98 * curve(peak)) << home << " " << peak;
                 EXPECT_GT(mean, 0.95 * curve(peak)) << home << " " << peak;
@@ -166,14 +166,14 @@ TEST(Search, TriggeredRestsUntilTheSceneChangesOrItIsAsked)
         for (int i = 0; lens.Step(curve) == State::Found; i++) ASSERT_LT(i, 10);
         ASSERT_EQ(lens.Run(curve), State::Found);
         EXPECT_LE(lens.asked.size(), 60U);
-        EXPECT_NEAR(lens.place, peak, 5);
+        EXPECT_NEAR(lens.position, peak, 5);
         for (int i = 0; i < 50; i++) ASSERT_EQ(lens.Step(curve), State::Found);
     }
-    const uint32_t rest = lens.place;
+    const uint32_t rest = lens.position;
     lens.search->Trigger();
     EXPECT_EQ(lens.Step(Hill(60, 40, 1e6)), State::Found);
     EXPECT_EQ(lens.Step(Even(0)), State::Searching);
-    EXPECT_EQ(lens.place, rest) << "in the dark it waits";
+    EXPECT_EQ(lens.position, rest) << "in the dark it waits";
 }
 
 } // namespace

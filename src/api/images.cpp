@@ -187,7 +187,7 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.width = image->width;
         all.conversion_us = static_cast<uint32_t>(frame.conversionUs);
         all.extra_io_state = frame.ioState >> 4 & 0x3F;
-        all.lens_position = frame.lensPlace;
+        all.lens_position = frame.lensPosition;
         all.interface_word = frame.interfaceWord;
         all.pixel_format = frame.colorMode ? formats::FormatCodeOf(*frame.colorMode) : 0;
         std::memcpy(info, &all, bytes);

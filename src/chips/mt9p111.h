@@ -72,7 +72,7 @@ inline constexpr uint32_t asksForStandby = 0x0003, standsBy = 0x4000; // of the 
 inline constexpr uint32_t searchFound = 0x10;                         // of the search's status
 
 // Bits of the motor's register.
-inline constexpr int placeShift = 6;
-inline constexpr uint32_t motorOn = 0x8000, placeBits = 0xFF << placeShift;
+inline constexpr int positionShift = 6;
+inline constexpr uint32_t motorOn = 0x8000, positionBits = 0xFF << positionShift;
 
 } // namespace chips::mt9p111

@@ -398,11 +398,11 @@ void CDevice::OnPicture(const Image &picture, uint32_t flags,
     display.Show(picture);
 }
 
-uint32_t CDevice::LensPlace() const
+uint32_t CDevice::LensPosition() const
 {
-    if (lens) return lens->drive.Place();
+    if (lens) return lens->drive.Position();
     const sensor::Module *module = sensor->GetModule();
-    return module ? static_cast<uint32_t>(module->LensPlace()) : 0;
+    return module ? static_cast<uint32_t>(module->LensPosition()) : 0;
 }
 
 bool CDevice::RunLocked(const TaskThread::Task &action)

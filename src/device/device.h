@@ -168,7 +168,7 @@ private:
     void OnPicture(const Image &picture, uint32_t flags,
                    const renderer::CameraStatistics &byCamera) noexcept override;
     void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
-    uint32_t LensPlace() const override;
+    uint32_t LensPosition() const override;
     bool RunLocked(const TaskThread::Task &action);
 
     std::atomic<int> handle = 0;

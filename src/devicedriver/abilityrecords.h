@@ -70,11 +70,11 @@ static_assert(sizeof(NoiseCommand) == 9);
 // The liquid lens of a lens board: what it tells, and how it is moved.
 struct LensStatus {
     static constexpr uint32_t ability = 0x08000000;
-    uint32_t min, max, step, place, reserved[2];
+    uint32_t min, max, step, position, reserved[2];
 };
 struct LensCommand {
     static constexpr uint32_t move = 1; // the command
-    uint32_t command = move, place = 0, reserved = 0;
+    uint32_t command = move, position = 0, reserved = 0;
 };
 
 // Half of a board's table of curves: start and end of 32 pieces, in 4096ths.

@@ -57,7 +57,7 @@ public:
     // Queues a task that runs under the handle's lock, as soon as that is free.
     virtual void Post(std::function<void()> task) = 0;
     // Where the lens stands, which is noted with each picture. Called on the frame thread.
-    virtual uint32_t LensPlace() const { return 0; }
+    virtual uint32_t LensPosition() const { return 0; }
 };
 
 // What capture has to know of its camera; constant from one set-up to the next.

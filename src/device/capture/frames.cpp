@@ -262,7 +262,7 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     image.frame.flipped = (conversion.flip != redBelow) != isOdd(conversion.place.y);
     image.frame.mirrored =
         ((conversion.mirror && !isOdd(conversion.area.Width())) != redRight) != isOdd(conversion.place.x);
-    image.frame.lensPlace = events.LensPlace();
+    image.frame.lensPosition = events.LensPosition();
 }
 
 renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slot,

@@ -23,7 +23,7 @@ struct FrameFacts {
     Place place = {};           // of the area's first pixel in the image
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t conversionUs = 0;
-    uint32_t lensPlace = 0;
+    uint32_t lensPosition = 0;
     std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
     // Where raw samples have their colours: whether the sensor's even lines lie on odd lines of the image, as
     // in a picture that is upside down or begins at an odd line. "mirrored": the same for columns. None: the

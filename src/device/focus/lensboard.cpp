@@ -90,7 +90,7 @@ void LensBoard::Start(Strategy strategy, const Method &method)
     Require(!run, error::notSupported);
     Require(Fits(area), error::invalidFocusArea);
     Require(type && HasSharpness(camera->ColorMode()), error::notSupported);
-    const uint32_t home = drive.Place();
+    const uint32_t home = drive.Position();
     auto search = Search::Make(strategy, {home, static_cast<uint32_t>(settings.min),
                                           static_cast<uint32_t>(settings.max), settings.step});
     run = Run{.continuous = strategy == Strategy::Continuous,
@@ -167,7 +167,7 @@ void LensBoard::MoveTo(uint32_t target, State last)
     run->target = target;
     Post(++moves, [=, this] {
         const Move move =
-            type->Plan(drive.Range(), drive.Place(), target, run->continuous, camera->Celsius());
+            type->Plan(drive.Range(), drive.Position(), target, run->continuous, camera->Celsius());
         const milliseconds slower =
             milliseconds(settings.responseTime) - milliseconds(Settings().responseTime);
         const milliseconds settling = std::max(move.settling + slower, 0ms);
@@ -189,7 +189,7 @@ void LensBoard::AskForValue(milliseconds wait)
     if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera->Exposure())); });
     const std::lock_guard lock(mutex);
     order = Order{.move = moves,
-                  .place = run->target,
+                  .position = run->target,
                   .method = run->method,
                   .area = run->area,
                   .callsBack = single,
@@ -213,7 +213,7 @@ void LensBoard::OnPicture(const Image &picture) noexcept
         lock.unlock();
         if (now.callsBack && callback.function) {
             const InsideCallback inside;
-            callback.function(now.place, value, callback.context);
+            callback.function(now.position, value, callback.context);
         }
         Post(now.move, [=, this] { TakeValue(value); });
     });
@@ -221,10 +221,10 @@ void LensBoard::OnPicture(const Image &picture) noexcept
 
 void LensBoard::TakeValue(int32_t value)
 {
-    const auto [came, place] = run->search->Update(value);
+    const auto [came, position] = run->search->Update(value);
     const bool goesOn = came == State::Begin || came == State::Searching;
     if (goesOn && !run->continuous) state = came;
-    MoveTo(place, goesOn ? State::Searching : came);
+    MoveTo(position, goesOn ? State::Searching : came);
 }
 
 } // namespace focus

@@ -1,7 +1,7 @@
 // The focus of a camera with a liquid lens. A run is one search, or continuous focus. It repeats three steps:
 // the task thread moves the lens, the frame thread measures the first picture that the settled lens has made,
-// and the search derives the next place from its sharpness. Only the measuring happens without the handle's
-// lock, and no step waits.
+// and the search derives the next position from its sharpness. Only the measuring happens without the
+// handle's lock, and no step waits.
 #pragma once
 #include "core/taskthread.h"
 #include "device/focus/lensdrive.h"
@@ -44,7 +44,7 @@ public:
     // A change holds from the next run on; only the response time holds at once.
     struct Settings {
         uint32_t measure = VX_SHARPNESS_SQUARED_GRADIENT, search = VX_SEARCH_GOLDEN_RATIO;
-        int min = -1, max = -1;     // limits of the places that a run tries; -1: the limit of the lens
+        int min = -1, max = -1;     // limits of the positions that a run tries; -1: the limit of the lens
         uint32_t responseTime = 40; // ms; settling times change by the difference from this default
         uint8_t step = 8;
         Area area;
@@ -82,7 +82,7 @@ private:
     // What the frame thread is to measure, once.
     struct Order {
         uint64_t move;
-        uint32_t place;
+        uint32_t position;
         Method method;
         Rect area;
         bool callsBack;

@@ -50,8 +50,8 @@ LensStatus LensDrive::Ask() const { return driver.ReadAbility<LensStatus>(LensSt
 
 void LensDrive::Set(uint32_t target)
 {
-    driver.WriteAbility(LensStatus::ability, LensCommand{.place = target}, AbilityHeader::pass);
-    place = Ask().place;
+    driver.WriteAbility(LensStatus::ability, LensCommand{.position = target}, AbilityHeader::pass);
+    position = Ask().position;
     missed.reset();
 }
 

@@ -30,19 +30,19 @@ struct LensType {
 
 class LensDrive {
 public:
-    explicit LensDrive(CDriver &driver) : driver(driver), atOpening(Ask()), place(atOpening.place) {}
+    explicit LensDrive(CDriver &driver) : driver(driver), atOpening(Ask()), position(atOpening.position) {}
 
     devicedriver::LensStatus Ask() const;
     const devicedriver::LensStatus &Range() const { return atOpening; }
     void Set(uint32_t target);
     void Steer(uint32_t target); // doesn't fail: Restore makes up for a move that the camera didn't take
-    void Restore() { Set(missed.value_or(place)); } // after the camera was without power
-    uint32_t Place() const { return place; }        // as the last move reported it. Any thread
+    void Restore() { Set(missed.value_or(position)); } // after the camera was without power
+    uint32_t Position() const { return position; }     // as the last move reported it. Any thread
 
 private:
     CDriver &driver;
     const devicedriver::LensStatus atOpening;
-    std::atomic<uint32_t> place;
+    std::atomic<uint32_t> position;
     std::optional<uint32_t> missed; // the target of the last move, if the camera didn't take it
 };
 

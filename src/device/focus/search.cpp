@@ -8,7 +8,7 @@
 namespace focus {
 
 Search::Search(const Range &range, uint32_t maxValues)
-    : range(range), lower(range.min), upper(std::max(range.min, range.max)), place(lower), best{0, lower},
+    : range(range), lower(range.min), upper(std::max(range.min, range.max)), position(lower), best{0, lower},
       maxValues(maxValues)
 {
 }
@@ -19,51 +19,51 @@ Search::Answer Search::Update(int32_t sharpness)
     if (before == State::GivenUp) return {before, range.home};
     if (before == State::Found) return {before, static_cast<uint32_t>(Best(sharpness))};
 
-    place = before == State::Begin ? First(sharpness) : Next(sharpness);
+    position = before == State::Begin ? First(sharpness) : Next(sharpness);
     count++;
     state = State::Searching;
     if (before != State::Begin && IsFound())
         state = State::Found;
     else if (maxValues != 0 && count > maxValues)
         state = State::GivenUp;
-    return {before, static_cast<uint32_t>(place)};
+    return {before, static_cast<uint32_t>(position)};
 }
 
-Search::Place Search::Best(Value value)
+Search::Position Search::Best(Value value)
 {
     Compete(value);
-    return best.place;
+    return best.position;
 }
 
 bool Search::Compete(Value value)
 {
     if (value <= best.value) return false;
-    best = {value, place};
+    best = {value, position};
     return true;
 }
 
-Search::Place Search::Within(Place requested) const { return std::clamp(requested, lower, upper); }
+Search::Position Search::Within(Position requested) const { return std::clamp(requested, lower, upper); }
 
 namespace {
 
-// Two places divide the range. The worse one becomes its new end, the better one stays for the next round.
+// Two positions divide the range. The worse one becomes its new end, the better one stays for the next round.
 class GoldenRatio final : public Search {
 public:
-    explicit GoldenRatio(const Range &range) : Search(range, 20) { place = Probe(true); }
+    explicit GoldenRatio(const Range &range) : Search(range, 20) { position = Probe(true); }
 
 private:
-    Place Probe(bool high) const { return lower + (upper - lower) * (high ? 618 : 382) / 1000; }
+    Position Probe(bool high) const { return lower + (upper - lower) * (high ? 618 : 382) / 1000; }
 
-    Place First(Value value) override
+    Position First(Value value) override
     {
-        best = {value, place};
+        best = {value, position};
         return Probe(false);
     }
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
-        const Place other = best.place;
-        const bool better = Compete(value), high = better == (place >= other);
-        (high ? lower : upper) = better ? other : place;
+        const Position other = best.position;
+        const bool better = Compete(value), high = better == (position >= other);
+        (high ? lower : upper) = better ? other : position;
         return Probe(high);
     }
     bool IsFound() const override { return IsNarrow(); }
@@ -73,20 +73,21 @@ private:
 class Scan final : public Search {
 public:
     Scan(const Range &range, bool up)
-        : Search(range, 1024), step(std::max<Place>(range.step, 1) * (up ? 1 : -1)), end(up ? upper : lower)
+        : Search(range, 1024), step(std::max<Position>(range.step, 1) * (up ? 1 : -1)),
+          end(up ? upper : lower)
     {
-        best.place = place = up ? lower : upper;
+        best.position = position = up ? lower : upper;
     }
 
 private:
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
         Compete(value);
-        return Within(place + step);
+        return Within(position + step);
     }
-    bool IsFound() const override { return place == end; }
+    bool IsFound() const override { return position == end; }
 
-    const Place step, end;
+    const Position step, end;
 };
 
 // Upwards, in fine steps only where the values rise steeply.
@@ -109,14 +110,14 @@ private:
         falls = fallsBefore + 1;
         return fine;
     }
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
         if (count >= 5) pace = PaceAfter(value);
         previous = value;
         Compete(value);
-        return Within(place + pace * std::max<Place>(range.step, 1));
+        return Within(position + pace * std::max<Position>(range.step, 1));
     }
-    bool IsFound() const override { return place == upper; }
+    bool IsFound() const override { return position == upper; }
 
     Pace pace = fine;
     int falls = 0; // in a row, at the fine pace
@@ -129,37 +130,37 @@ protected:
     static constexpr uint32_t maxSamples = 300;
     explicit Sweeps(const Range &range) : Search(range, maxSamples) { SetStep((upper - lower) / 10); }
 
-    void SetStep(Place requested) { step = std::max<Place>(requested, 1); }
+    void SetStep(Position requested) { step = std::max<Position>(requested, 1); }
     bool IsFound() const override { return IsNarrow(); }
 
-    Place step = 1;
+    Position step = 1;
 };
 
-// Each sweep goes to the end of the range. The next range reaches one step to each side of the best place.
+// Each sweep goes to the end of the range. The next range reaches one step to each side of the best position.
 class Global final : public Sweeps {
 public:
     explicit Global(const Range &range) : Sweeps(range) {}
 
 private:
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
         Compete(value);
-        if (value > peak.value) peak = {value, place};
-        const bool complete = place == upper;
+        if (value > peak.value) peak = {value, position};
+        const bool complete = position == upper;
         if (complete) Shrink();
-        return IsNarrow() ? best.place : complete ? lower : Within(place + step);
+        return IsNarrow() ? best.position : complete ? lower : Within(position + step);
     }
 
     void Shrink()
     {
-        const Place width = upper - lower;
+        const Position width = upper - lower;
         if (peak.value == 0) {
             SetStep(step / 2);
         } else if (step == 1) {
-            lower = upper = best.place;
+            lower = upper = best.position;
         } else {
-            lower = std::max<Place>(peak.place - step, range.min);
-            upper = std::min<Place>(peak.place + step, range.max);
+            lower = std::max<Position>(peak.position - step, range.min);
+            upper = std::min<Position>(peak.position + step, range.max);
             SetStep((upper - lower) * step / width);
         }
         peak = {};
@@ -179,27 +180,27 @@ public:
 private:
     using Samples = std::vector<Sample>;
 
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
-        samples.push_back({value, place});
+        samples.push_back({value, position});
         Compete(value);
         const auto top = std::ranges::max_element(samples, {}, &Sample::value);
-        if (IsNarrow()) return result = best.place; // the range was narrow from the start
-        if (place == upper)
+        if (IsNarrow()) return result = best.position; // the range was narrow from the start
+        if (position == upper)
             EndSweep(top);
         else if (IsPassed(top))
             Enclose(top, top + 1);
         else
-            return Within(place + step);
+            return Within(position + step);
 
         samples.clear();
-        if (IsNarrow()) return best.place;
+        if (IsNarrow()) return best.position;
         best = {0, lower};
         return lower;
     }
-    Place Best(Value value) override
+    Position Best(Value value) override
     {
-        if (Compete(value)) result = place;
+        if (Compete(value)) result = position;
         return result;
     }
 
@@ -214,7 +215,7 @@ private:
     void EndSweep(Samples::iterator top)
     {
         const auto differs = [&](const Sample &sample) { return sample.value != best.value; };
-        const bool fineEnough = step <= range.step + Place(1);
+        const bool fineEnough = step <= range.step + Position(1);
         if (best.value <= 0) return SetStep(step / 2);
         if (std::ranges::any_of(samples, differs)) {
             const auto fall = std::find_if(top, samples.end(), differs);
@@ -230,14 +231,14 @@ private:
 
     void Enclose(Samples::iterator top, Samples::iterator after)
     {
-        if (top != samples.begin()) lower = top[-1].place;
-        if (after != samples.end()) upper = after->place;
+        if (top != samples.begin()) lower = top[-1].position;
+        if (after != samples.end()) upper = after->position;
         SetStep((upper - lower) / 10);
-        result = best.place = top->place;
+        result = best.position = top->position;
     }
 
     Samples samples; // of this sweep alone; "best", too, is that of the sweep
-    Place result;
+    Position result;
 };
 
 } // namespace

@@ -1,6 +1,6 @@
-// The search for the place at which a lens is sharpest. It is arithmetic alone: the sharpness at the last
-// place comes in, the next place goes out. Its owner moves the lens, measures, and stops it by dropping it; a
-// search serves one run, and one thread at a time.
+// The search for the position at which a lens is sharpest. It is arithmetic alone: the sharpness at the last
+// position comes in, the next position goes out. Its owner moves the lens, measures, and stops it by dropping
+// it; a search serves one run, and one thread at a time.
 #pragma once
 #include "vexo.h"
 #include <cstdint>
@@ -37,44 +37,44 @@ public:
         uint32_t step = 1;
     };
     struct Answer {
-        State state; // before the value came in; with Found and GivenUp the place is final
-        uint32_t place;
+        State state; // before the value came in; with Found and GivenUp the position is final
+        uint32_t position;
     };
 
     static std::unique_ptr<Search> Make(Strategy strategy, const Range &range);
     virtual ~Search() = default;
 
-    uint32_t Start() const { return static_cast<uint32_t>(place); } // the first place
+    uint32_t Start() const { return static_cast<uint32_t>(position); } // the first position
     Answer Update(int32_t sharpness);
 
     // With Strategy::Triggered the search begins anew at the next value.
     virtual void Trigger() {}
 
 protected:
-    // Wide enough that no sum or product of places or of values overflows.
-    using Place = int64_t;
+    // Wide enough that no sum or product of positions or of values overflows.
+    using Position = int64_t;
     using Value = int64_t;
     struct Sample {
         Value value = 0;
-        Place place = 0;
+        Position position = 0;
     };
 
     // maxValues: after more than so many values the search gives up; 0: never.
     Search(const Range &range, uint32_t maxValues);
 
-    // First, Next and Best take the value at the last place, and return the next place.
-    virtual Place First(Value value) { return Next(value); }
-    virtual Place Next(Value value) = 0;
-    virtual Place Best(Value value); // after the search is over; the value at the last place may still win
+    // First, Next and Best take the value at the last position, and return the next position.
+    virtual Position First(Value value) { return Next(value); }
+    virtual Position Next(Value value) = 0;
+    virtual Position Best(Value value); // after the search is over; the last value may still win
     virtual bool IsFound() const = 0;
 
-    bool Compete(Value value); // true: the value at the last place is the new best
-    Place Within(Place requested) const;
-    bool IsNarrow() const { return upper - lower <= range.step + Place(1); }
+    bool Compete(Value value); // true: the value at the last position is the new best
+    Position Within(Position requested) const;
+    bool IsNarrow() const { return upper - lower <= range.step + Position(1); }
 
     const Range range;
-    Place lower, upper; // what is left of the range
-    Place place;        // the last place that was returned
+    Position lower, upper; // what is left of the range
+    Position position;     // the last position that was returned
     Sample best;
     uint32_t count = 0; // values that have come in
     State state = State::Begin;

@@ -30,19 +30,19 @@ class Walk : public Search {
 protected:
     Walk(const Range &range, int step) : Search(range, 0), step(step)
     {
-        best.place = place = Within(range.home);
+        best.position = position = Within(range.home);
     }
 
-    bool IsAtEnd() const { return place == (direction > 0 ? upper : lower); }
+    bool IsAtEnd() const { return position == (direction > 0 ? upper : lower); }
     void Turn() { direction = -direction; }
-    Place StepFrom(Place base) const { return Within(base + direction * step); }
+    Position StepFrom(Position base) const { return Within(base + direction * step); }
 
     int step, direction = 1;
     Value previous = 0;
 };
 
 // Never rests. Its steps grow while little changes. Where the sharpness drops, it turns, halves its steps and
-// goes on from the best of the last places.
+// goes on from the best of the last positions.
 class Continuous final : public Walk {
 public:
     explicit Continuous(const Range &range) : Walk(range, 1) {}
@@ -50,14 +50,15 @@ public:
 private:
     static constexpr int widest = 32, patience = 4;
 
-    Place First(Value) override { return place; }
+    Position First(Value) override { return position; }
     bool IsFound() const override { return false; }
 
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
-        recent.Add({value, place});
-        const Sample top = std::ranges::max(
-            recent.Items(), {}, [](const Sample &sample) { return std::pair(sample.value, sample.place); });
+        recent.Add({value, position});
+        const Sample top = std::ranges::max(recent.Items(), {}, [](const Sample &sample) {
+            return std::pair(sample.value, sample.position);
+        });
         const double percent = previous != 0 ? double(value - previous) * 100 / double(previous)
                                : value != 0  ? 100
                                              : 0;
@@ -72,7 +73,7 @@ private:
             Turn();
         }
         if (!collapse) SpendFineSteps(percent);
-        const Place next = Move(drop && !collapse ? top.place : place, value);
+        const Position next = Move(drop && !collapse ? top.position : position, value);
         previous = value;
         return next;
     }
@@ -92,7 +93,7 @@ private:
             levelSteps--;
         } else {
             Double();
-            if (!wayBack) wayBack = place;
+            if (!wayBack) wayBack = position;
         }
     }
 
@@ -142,23 +143,23 @@ private:
         }
     }
 
-    Place Move(Place base, Value value)
+    Position Move(Position base, Value value)
     {
         if (!IsAtEnd()) return StepFrom(base);
-        // The sharpest place may be the end itself.
+        // The sharpest position may be the end itself.
         const bool improves = double(value) >= double(previous) * 1.015;
         if (improves) {
             step = 1;
             LeaveLevelGround();
         }
-        const Place next = improves ? StepFrom(base) : std::exchange(wayBack, {}).value_or(place);
+        const Position next = improves ? StepFrom(base) : std::exchange(wayBack, {}).value_or(position);
         Turn();
         return next;
     }
 
     Recent<Sample, 3> recent;
     Value beforeDrop = 0;
-    std::optional<Place> wayBack; // where level ground began
+    std::optional<Position> wayBack; // where level ground began
     bool rose = false, roseClearly = true;
     int levelSteps = 0; // steps on level ground that are left before the step doubles
     int fineSteps = patience, extraFineSteps = patience, slowSteps = 0;
@@ -192,15 +193,15 @@ private:
 
     bool IsFound() const override { return sweep.confirmed; }
 
-    Place Next(Value value) override
+    Position Next(Value value) override
     {
         CountUp(sweep.values, warmUp);
         CountUp(sinceTurn, turnGap);
         const Value change = value - std::exchange(previous, value);
-        if (value == 0) return place;
+        if (value == 0) return position;
         recent.Add(value);
         CountSlopes(value, change);
-        if (value > best.value || (sweep.rises >= 3 && change > 0)) best = {value, place};
+        if (value > best.value || (sweep.rises >= 3 && change > 0)) best = {value, position};
         if (IsAtEnd()) {
             Turn();
             sweep.drops = 0;
@@ -211,7 +212,7 @@ private:
             if (sinceTurn == turnGap) SweepBack(holds);
         }
         if (sweep.stalls >= longStall) step = std::min(step + 2, widest);
-        return StepFrom(place);
+        return StepFrom(position);
     }
 
     void CountSlopes(Value value, Value change)
@@ -223,8 +224,8 @@ private:
         rise ? CountUp(sweep.rises, 4) : CountDown(sweep.rises);
         if (double(change) < -clear) return CountUp(sweep.drops, 3);
         CountDown(sweep.drops);
-        constexpr Place nearField = 170; // beyond this place a stall never widens the step
-        CountUp(sweep.stalls, place > nearField ? longStall - 1 : longStall);
+        constexpr Position nearField = 170; // beyond this position a stall never widens the step
+        CountUp(sweep.stalls, position > nearField ? longStall - 1 : longStall);
     }
 
     void SweepBack(bool holds)
@@ -236,14 +237,14 @@ private:
         rose = false;
     }
 
-    Place Rest()
+    Position Rest()
     {
         const auto reference = static_cast<Value>(double(best.value) * 0.95);
         watch = {.reference = reference, .atFocus = reference, .calmest = Spread()};
         sweep.confirmed = true;
         triggered = false;
         Turn();
-        return StepFrom(best.place);
+        return StepFrom(best.position);
     }
 
     // How far the last values lie apart, as a share of the greatest. In the dark it is NaN, so that no
@@ -254,7 +255,7 @@ private:
         return max > 0 ? double(max - min) / double(max) : NAN;
     }
 
-    Place Best(Value value) override
+    Position Best(Value value) override
     {
         recent.Add(value);
         previous = value;
@@ -266,7 +267,7 @@ private:
             watch.atFocus = value;
         if (watch.settling == 0) watch.reference = std::max(watch.reference, value);
         if (triggered.exchange(false) || (watch.changed && spread <= 1)) SearchAgain();
-        return place;
+        return position;
     }
 
     void Look(Value value, double spread)
@@ -287,7 +288,7 @@ private:
         state = State::Searching;
         step = firstStep;
         sweep = {};
-        best = {0, place};
+        best = {0, position};
         sinceTurn = turnGap;
         recent.Clear();
     }

@@ -229,7 +229,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
         {"Module", "WB red",              &s.module.balance[0],     -255, 255,     632, real, module},
         {"Module", "WB blue",             &s.module.balance[1],     -255, 255,     640, real, module},
         {"Module", "Auto focus",          &s.module.focusesItself,      0, 1,      648, 1,    module},
-        {"Module", "Lens place",          &s.module.lensPlace,          0, 0xFFFE, 649, 2,    module},
+        {"Module", "Lens place",          &s.module.lensPosition,       0, 0xFFFE, 649, 2,    module},
         {"Module", "Focus window x",      &s.module.window.x,           0, 255,    651, 2,    module},
         {"Module", "Focus window y",      &s.module.window.y,           0, 255,    653, 2,    module},
         {"Module", "Focus window width",  &s.module.window.width,       0, 255,    655, 2,    module},

@@ -35,7 +35,7 @@ struct ModuleSettings {
 
     // Focus.
     bool focusesItself = true;
-    int lensPlace = 0; // without focusesItself, and where a single search has ended
+    int lensPosition = 0; // without focusesItself, and where a single search has ended
     FocusWindow window = {};
     Zones zones = {};        // of the window
     bool freeWindow = false; // applications set the window freely; else they choose windowPreset
@@ -69,7 +69,7 @@ struct Scale {
 
 // What a module offers of the settings above.
 struct ModuleRow {
-    Scale sharpness, saturation, jpegQuality, lensPlace;
+    Scale sharpness, saturation, jpegQuality, lensPosition;
     std::array<Scale, 2> balance;
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
@@ -97,7 +97,7 @@ public:
     // Lets the next change write the preset over what LoadRegisters has written.
     virtual void DropLoadedRegisters() {}
 
-    virtual int LensPlace() const = 0; // any thread
+    virtual int LensPosition() const = 0; // any thread
     virtual void SearchOnce() = 0;
     // Ends the search that runs, if any, and returns the place where the lens is to rest. The next change
     // takes the lens there.

@@ -55,19 +55,19 @@ constexpr CommandOf<Parts &> zoomCommands[] = {
 
 // ---- Focus
 
-void Focus(Parts &parts, bool itself, std::optional<int> place = {})
+void Focus(Parts &parts, bool itself, std::optional<int> position = {})
 {
     const int rest = parts.module.EndSearch();
     parts.chip.EditModule([&](Settings &next) {
         next.focusesItself = itself;
-        next.lensPlace = place.value_or(rest);
+        next.lensPosition = position.value_or(rest);
     });
 }
 
-void SetPlace(Parts &parts, int place)
+void SetPosition(Parts &parts, int position)
 {
-    Require(parts.module.offers.lensPlace.Has(place));
-    Focus(parts, false, place);
+    Require(parts.module.offers.lensPosition.Has(position));
+    Focus(parts, false, position);
 }
 
 template <class Record, int value> Record Both(Parts &) { return {value, value}; }
@@ -86,13 +86,13 @@ constexpr CommandOf<Parts &> focusCommands[] = {
     Row(VX_FOCUS_STOP,             [](Parts &parts) { Focus(parts, false); }),
     Row(VX_FOCUS_START_CONTINUOUS, [](Parts &parts) { Focus(parts, true); }),
     Row(VX_FOCUS_GET_CONTINUOUS,   [](Parts &parts) { return uint32_t(parts.now.focusesItself); }),
-    Row(VX_FOCUS_GET_POSITION,     [](Parts &parts) { return parts.module.LensPlace(); }),
+    Row(VX_FOCUS_GET_POSITION,     [](Parts &parts) { return parts.module.LensPosition(); }),
     Row(VX_FOCUS_START_ONCE,       [](Parts &parts) { parts.module.SearchOnce(); }),
     Row(VX_FOCUS_GET_STATE,        [](Parts &parts) { return parts.module.FocusState(); }),
 
-    Row<SetPlace>                             (VX_FOCUS_SET_POSITION),
-    Row<GetMin<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_POSITION_MIN),
-    Row<GetMax<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_POSITION_MAX),
+    Row<SetPosition>                          (VX_FOCUS_SET_POSITION),
+    Row<GetMin<&ModuleRow::lensPosition>>     (VX_FOCUS_GET_POSITION_MIN),
+    Row<GetMax<&ModuleRow::lensPosition>>     (VX_FOCUS_GET_POSITION_MAX),
     Row<Constant<1>>                          (VX_FOCUS_GET_POSITION_STEP),
     Row<Set<&Settings::window, FocusWindow>>  (VX_FOCUS_SET_WINDOW),
     Row<Get<&Settings::window>>               (VX_FOCUS_GET_WINDOW),

@@ -56,7 +56,7 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
     return status::success;
 }
 
-constexpr uint32_t lastLensPlace = 1000;
+constexpr uint32_t lastLensPosition = 1000;
 constexpr uint16_t testPattern = 131; // a configuration register
 
 using Area = MemoryPlace::Area;
@@ -453,7 +453,7 @@ Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload
         const auto order = As<LensCommand>(payload);
         if (operation != AbilityHeader::pass || order.command != LensCommand::move)
             return status::invalidParameter;
-        lens.MoveTo(std::min(order.place, lastLensPlace));
+        lens.MoveTo(std::min(order.position, lastLensPosition));
     } else if (ability == NoiseCommand::ability) {
         if (!noise.Execute(As<NoiseCommand>(payload))) return status::invalidParameter;
     } else if (ability == testImages) {
@@ -487,7 +487,7 @@ Status Camera::ReadAbility(uint32_t ability, std::span<std::byte> payload)
     if (ability & Abilities() & testImages) return Answer(payload, {0, 0, Retouch::testImage});
     std::lock_guard lock(mutex);
     if (ability & Abilities() & LensStatus::ability)
-        return Answer(payload, {0, lastLensPlace, 1, lens.Place()});
+        return Answer(payload, {0, lastLensPosition, 1, lens.Position()});
     if (ability & Abilities() & NoiseCommand::ability) return Answer(payload, {noise.IsOn()});
     const auto kept = abilities.find(ability);
     constexpr uint32_t profiles = 7;

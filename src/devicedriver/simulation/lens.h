@@ -7,18 +7,20 @@ namespace simulation {
 
 class Lens {
 public:
-    Lens(uint32_t sharpPlace, double blurPerStep) : sharpPlace(sharpPlace), blurPerStep(blurPerStep) {}
+    Lens(uint32_t sharpPosition, double blurPerStep) : sharpPosition(sharpPosition), blurPerStep(blurPerStep)
+    {
+    }
 
-    void MoveTo(uint32_t place); // the picture shows the old place for another 20 ms
-    uint32_t Place() const { return moves.back().place; }
+    void MoveTo(uint32_t position); // the picture shows the old position for another 20 ms
+    uint32_t Position() const { return moves.back().position; }
     double Blur() const; // pixels, now
 
 private:
     struct Move {
-        uint32_t place = 0;
+        uint32_t position = 0;
         oslib::Clock::time_point arrival;
     };
-    uint32_t sharpPlace;
+    uint32_t sharpPosition;
     double blurPerStep;
     std::deque<Move> moves{1}; // the first has arrived
 };

@@ -13,7 +13,7 @@ namespace {
 
 using namespace chips::mt9p111;
 
-constexpr int sharpCode = 76; // of the motor: the place 180
+constexpr int sharpCode = 76; // of the motor: the position 180
 constexpr int minGain = 76;   // code
 constexpr struct {
     int turn, grey, min, max; // of the offset, which is the turn less the ratio
@@ -134,12 +134,12 @@ private:
     {
         constexpr int step = 16;
         const int code = LensCode() + std::clamp(sharpCode - LensCode(), -step, step);
-        now.Put(motor, (now.Get(motor) & ~placeBits) | code << placeShift);
+        now.Put(motor, (now.Get(motor) & ~positionBits) | code << positionShift);
         searching = code != sharpCode;
         if (!searching) now[searchStatus + 1] |= searchFound;
     }
 
-    int LensCode() const { return (now.Get(motor) & placeBits) >> placeShift; }
+    int LensCode() const { return (now.Get(motor) & positionBits) >> positionShift; }
     bool StandsBy() const { return (now.Get(standbyControl) & asksForStandby) == asksForStandby; }
     bool Regulates() const { return now.Get(regulating) & 1 && taken[exposureModes[0]] == 2; }
     int MaxLines() const { return std::min(taken.Get(longestShutter), now.Get(frameLines)); }

@@ -14,7 +14,7 @@ namespace {
 using namespace chips::ov5640;
 
 constexpr double greyRed = 2.31, greyBlue = 1.94; // gains in white light
-constexpr uint32_t sharpCode = 341;               // of the motor: the place 180
+constexpr uint32_t sharpCode = 341;               // of the motor: the position 180
 
 class Ov5640 final : public Chip {
 public:
@@ -35,7 +35,7 @@ public:
         if (bus != busAddress) return false;
         for (const uint8_t value : data) Write(address++, value);
         const uint32_t code = registers[motor] >> 4 | (registers[motor + 1] & 0x3F) << 4;
-        if (code != lens.Place()) lens.MoveTo(code);
+        if (code != lens.Position()) lens.MoveTo(code);
         return true;
     }
 

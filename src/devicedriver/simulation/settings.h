@@ -22,7 +22,7 @@ struct CameraSettings {
     uint32_t lose = 0;                    // every n-th frame ends as a transfer failure
     uint32_t loseAbove = 0;               // MHz: but only at higher pixel clocks
     uint32_t fillAbove = 0;               // MHz: it counts its buffers, and at higher clocks they fill up
-    uint32_t lens = 0;                    // the place at which its liquid lens is sharp; 0: it has none
+    uint32_t lens = 0;                    // the position at which its liquid lens is sharp; 0: it has none
     uint32_t unplug = 0;                  // the camera disappears after n frames
     uint16_t hotPixels = 0;
     uint32_t address = 0, group = 0; // of a network camera: its persistent address; the group it sends to

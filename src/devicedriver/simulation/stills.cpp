@@ -15,7 +15,7 @@ namespace {
 
 using namespace chips::stills;
 
-constexpr int sharpPlace = 80;
+constexpr int sharpPosition = 80;
 
 double ShutterOf(int code) { return shutters[std::clamp<int>(code, 1, std::size(shutters)) - 1] / 1000; }
 
@@ -46,7 +46,7 @@ public:
         };
         now.columns = window(type.width, picture.width, now.leftRight);
         now.rows = window(type.height, picture.height, now.upDown);
-        now.blur = 0.25 * std::abs(lens - sharpPlace);
+        now.blur = 0.25 * std::abs(lens - sharpPosition);
         now.metered = RegulatesExposure() || RegulatesGain();
         now.finish = {.red = BalanceOf(0),
                       .blue = BalanceOf(1),
@@ -105,7 +105,7 @@ protected:
         if (code == command::monitor || code == command::monitor + 1)
             Enter(phase::monitor + code - command::monitor);
         if (code == command::movie || code == command::movie + 1) Enter(phase::movie + code - command::movie);
-        if (code == command::focus && parameter == 0) lens = sharpPlace;
+        if (code == command::focus && parameter == 0) lens = sharpPosition;
         for (const auto &[order, answer] : {std::pair(command::mirror, report::mirrored),
                                             {command::moveLens, report::lensMoved},
                                             {command::settle, report::settled},
@@ -318,9 +318,9 @@ private:
     void Refresh(uint16_t address)
     {
         if (address == fcbMa130::status && reports.empty() && Parameter(command::focus) == 1) {
-            lens += std::clamp(sharpPlace - lens, -8, 8);
-            Report(report::search, lens == sharpPlace ? 2 : 1);
-            if (lens == sharpPlace) parameters.erase(command::focus);
+            lens += std::clamp(sharpPosition - lens, -8, 8);
+            Report(report::search, lens == sharpPosition ? 2 : 1);
+            if (lens == sharpPosition) parameters.erase(command::focus);
         }
         PutWord(fcbMa130::status + 1, reports.empty() ? 0 : reports[0].first << 8 | reports[0].second);
         registers[fcbMa130::state] = uint8_t(state);

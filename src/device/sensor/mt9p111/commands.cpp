@@ -80,7 +80,7 @@ struct Mt9p111::Commands {
     static int GetPlace(Mt9p111 &chip)
     {
         const ModuleSettings &now = chip.state.module;
-        return now.focusesItself && chip.IsPowered() ? chip.AskLensPlace() : now.lensPlace;
+        return now.focusesItself && chip.IsPowered() ? chip.AskLensPosition() : now.lensPosition;
     }
 
     // What the window leaves for its position, or for its size.

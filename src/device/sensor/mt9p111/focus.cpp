@@ -9,19 +9,19 @@ constexpr uint32_t betweenLooks = 35; // ms
 
 } // namespace
 
-int Mt9p111::AskLensPlace()
+int Mt9p111::AskLensPosition()
 {
-    const int place = otherEnd - static_cast<int>((ReadUncached(motor) & placeBits) >> placeShift);
-    return lensPlace = std::clamp(place, offers.lensPlace.min, offers.lensPlace.max);
+    const int position = otherEnd - static_cast<int>((ReadUncached(motor) & positionBits) >> positionShift);
+    return lensPosition = std::clamp(position, offers.lensPosition.min, offers.lensPosition.max);
 }
 
 void Mt9p111::MoveLens()
 {
-    const int place = state.module.lensPlace;
-    if (state.module.focusesItself || search || (lensRests && lensPlace == place)) return;
+    const int position = state.module.lensPosition;
+    if (state.module.focusesItself || search || (lensRests && lensPosition == position)) return;
     lensRests = false;
-    registers.WriteWord(motor, MotorCode(place), placeBits);
-    lensPlace = place;
+    registers.WriteWord(motor, MotorCode(position), positionBits);
+    lensPosition = position;
     lensRests = true;
 }
 
@@ -61,7 +61,7 @@ void Mt9p111::SetFocusMode(bool continuous)
     if (!continuous) return;
     SearchAndWait();
     WriteUncached(searchTrigger, 1, 1);
-    AskLensPlace();
+    AskLensPosition();
 }
 
 // Waits for a second at most, as the camera is locked meanwhile.
@@ -83,7 +83,8 @@ void Mt9p111::UpdateFocus()
         Give(Order::Refresh);
         if (!state.module.focusesItself) {
             SearchAndWait();
-            WriteUncached(searchTrigger, 0, 1); // a search that still runs would take the lens from its place
+            WriteUncached(searchTrigger, 0,
+                          1); // a search that still runs would take the lens from its position
         }
     }
     SetFocusMode(state.module.focusesItself);
@@ -112,7 +113,7 @@ void Mt9p111::LookAtSearch(int looksLeft)
         bool done = false;
         const auto look = [&] {
             done = ReadUncached(searchStatus) & searchFound;
-            state.module.lensPlace = AskLensPlace();
+            state.module.lensPosition = AskLensPosition();
         };
         if (CodeOf(look) != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);
         if (done) return DropSearch(VX_FOCUS_FOUND);
@@ -123,7 +124,7 @@ void Mt9p111::LookAtSearch(int looksLeft)
 int Mt9p111::EndSearch()
 {
     DropSearch(VX_FOCUS_STOPPED);
-    return state.module.focusesItself && IsPowered() ? AskLensPlace() : state.module.lensPlace;
+    return state.module.focusesItself && IsPowered() ? AskLensPosition() : state.module.lensPosition;
 }
 
 void Mt9p111::DropSearch(uint32_t last)

@@ -32,7 +32,7 @@ constexpr ModuleRow RowWith(uint32_t presets)
         .sharpness = {-2, 8},
         .saturation = {-100, 155},
         .jpegQuality = {1, 9},
-        .lensPlace = {112, 240},
+        .lensPosition = {112, 240},
         .balance = {{{22, 121}, {34, 94}}},
         .zoomStep = 0.01,
         .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
@@ -41,7 +41,7 @@ constexpr ModuleRow RowWith(uint32_t presets)
         .standard = {.jpegQuality = 2,
                      .preset = 8,
                      .balance = {79, 63},
-                     .lensPlace = 240,
+                     .lensPosition = 240,
                      .window = {32, 32, 191, 191},
                      .zones = {0x155, 0x1FD, 0x1FD, 0x1FD, 0x155}, // the inner ones count double
                      .noiseReduction = true,
@@ -58,7 +58,7 @@ const Wiring Mt9p111::wiring{Wiring::Transport::I2c, I2cBus(busAddress, 2, 1), f
 
 Mt9p111::Mt9p111(uint16_t id, Board &board)
     : Programmed(row, id, board), Module(moduleRows[id != row.type.processed[0]]),
-      lensPlace(offers.standard.lensPlace)
+      lensPosition(offers.standard.lensPosition)
 {
     state.automatics = {.running = autoBoth, .reference = 55, .highestGain = 100, .longestExposure = 664};
     state.module = offers.standard;

@@ -42,9 +42,12 @@ struct List : RegisterBatch {
     operator std::span<const Register>() const { return registers; }
 };
 
-// The motor's register counts the places of the lens from the other end.
+// The motor's register counts the positions of the lens from the other end.
 inline constexpr int otherEnd = 256;
-constexpr uint32_t MotorCode(int place) { return static_cast<uint32_t>(otherEnd - place) << placeShift; }
+constexpr uint32_t MotorCode(int position)
+{
+    return static_cast<uint32_t>(otherEnd - position) << positionShift;
+}
 
 // The thermometer beside the chip.
 class Thermometer {
@@ -144,11 +147,11 @@ private:
     List ManualList() const;
 
     // focus.cpp
-    int LensPlace() const override { return lensPlace; }
+    int LensPosition() const override { return lensPosition; }
     void SearchOnce() override;
     int EndSearch() override;
     uint32_t FocusState() const override { return focusState; }
-    int AskLensPlace();
+    int AskLensPosition();
     void LookAtSearch(int looksLeft);
     void DropSearch(uint32_t last);
     List ZoneList() const;
@@ -175,8 +178,8 @@ private:
     // Lives as long as a single search. The tasks that look at the search hold it weakly.
     std::shared_ptr<void> search;
     uint32_t focusState = VX_FOCUS_BEGINNING;
-    std::atomic<int> lensPlace;
-    bool lensRests = false; // at lensPlace, without continuous focus
+    std::atomic<int> lensPosition;
+    bool lensRests = false; // at lensPosition, without continuous focus
     Thermometer thermometer;
 };
 

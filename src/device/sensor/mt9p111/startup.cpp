@@ -119,7 +119,7 @@ List Lens()
 {
     List list;
     list.Words(0xC40A, {0x0010, 0x0090});
-    list.Put(0xB012, 10); // places that a search tries
+    list.Put(0xB012, 10); // positions that a search tries
     list.Bytes(0xB018, {0x00, 0x30, 0x48, 0x60, 0x78, 0x90, 0xA8, 0xC0, 0xE0, 0xFF, 0x00});
     list.Word(0xB002, 0x0043);
     list.Word(variableAccess, 0xD40E);
@@ -196,7 +196,7 @@ void Mt9p111::PowerUp()
     Give(Order::TakeModes);
     oslib::Sleep(110);
     send(Lens());
-    registers.WriteWord(motor, motorOn | MotorCode(state.module.lensPlace), motorOn | placeBits);
+    registers.WriteWord(motor, motorOn | MotorCode(state.module.lensPosition), motorOn | positionBits);
     for (uint16_t address = 0x840F; address <= 0x8437; address += 8) WriteUncached(address, 0, 1);
     registers.Write(regulating, 0, 0x02);
     Give(Order::Run);

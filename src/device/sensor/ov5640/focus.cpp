@@ -1,5 +1,5 @@
 // The lens and its searches. In a search the lens moves, the camera measures how sharp a picture is, and a
-// task works out the next place from that; then the lens moves again.
+// task works out the next position from that; then the lens moves again.
 #include "device/sensor/ov5640/ov5640.h"
 #include "oslib/time.h"
 #include <cmath>
@@ -13,8 +13,8 @@ namespace {
 // sharp as the one before. Continuous focus, which turns after two drops in a row, would then never turn.
 constexpr uint32_t firstWait = 150, afterJump = 120, afterStep = 25;
 
-// The motor pulls the lens from the highest place down.
-int MotorCode(int place) { return static_cast<int>((240 - place) * 727 / 128.0 + 0.5); }
+// The motor pulls the lens from the highest position down.
+int MotorCode(int position) { return static_cast<int>((240 - position) * 727 / 128.0 + 0.5); }
 
 void Drive(RegisterCache &registers, int code, int pace)
 {
@@ -23,17 +23,17 @@ void Drive(RegisterCache &registers, int code, int pace)
 
 } // namespace
 
-void Ov5640::MoveLens(int place)
+void Ov5640::MoveLens(int position)
 {
-    Drive(registers, MotorCode(place), 0xC);
-    lensPlace = place;
+    Drive(registers, MotorCode(position), 0xC);
+    lensPosition = position;
 }
 
-// Moves the lens slowly to where it lies without power, or from there back to its place.
+// Moves the lens slowly to where it lies without power, or from there back to its position.
 void Ov5640::GlideLens(bool park)
 {
     constexpr int parked = 270, stepsPerMs = 5, pace = 3;
-    const int code = MotorCode(lensPlace);
+    const int code = MotorCode(lensPosition);
     Drive(registers, park ? parked : code, pace);
     oslib::Sleep(static_cast<uint32_t>(std::abs(code - parked) / stepsPerMs));
 }
@@ -53,7 +53,7 @@ void Ov5640::UpdateFocus()
 {
     const bool continuous = state.module.focusesItself;
     if (run && (run->continuous != continuous || run->area != FocusArea())) DropSearch(State::Cancelled);
-    MoveLens(run || continuous ? lensPlace.load() : state.module.lensPlace);
+    MoveLens(run || continuous ? lensPosition.load() : state.module.lensPosition);
     if (continuous && !run) StartSearch(true);
 }
 
@@ -67,9 +67,9 @@ void Ov5640::SearchOnce()
 
 void Ov5640::StartSearch(bool continuous)
 {
-    const auto [min, max] = offers.lensPlace;
+    const auto [min, max] = offers.lensPosition;
     auto search = focus::Search::Make(continuous ? focus::Strategy::Triggered : focus::Strategy::GoldenRatio,
-                                      {uint32_t(lensPlace), uint32_t(min), uint32_t(max)});
+                                      {uint32_t(lensPosition), uint32_t(min), uint32_t(max)});
     MoveLens(static_cast<int>(search->Start()));
     run = Run{continuous, FocusArea(), std::move(search)};
     focusState = State::Begin;
@@ -86,19 +86,19 @@ void Ov5640::AskForValue(uint32_t wait)
 void Ov5640::TakeValue(int32_t sharpness)
 {
     const focus::Search::Answer answer = run->search->Update(sharpness);
-    const auto place = static_cast<int>(answer.place);
+    const auto position = static_cast<int>(answer.position);
     focusState = answer.state;
-    CodeOf([&] { MoveLens(place); }); // a move that the camera refuses doesn't hold the search up
+    CodeOf([&] { MoveLens(position); }); // a move that the camera refuses doesn't hold the search up
     if (run->continuous) return AskForValue(afterStep);
     if (focusState == State::Begin || focusState == State::Searching) return AskForValue(afterJump);
-    state.module.lensPlace = place;
+    state.module.lensPosition = position;
     DropSearch(focusState);
 }
 
 int Ov5640::EndSearch()
 {
     if (run) DropSearch(State::Cancelled);
-    return state.module.focusesItself ? lensPlace.load() : state.module.lensPlace;
+    return state.module.focusesItself ? lensPosition.load() : state.module.lensPosition;
 }
 
 void Ov5640::DropSearch(State last)

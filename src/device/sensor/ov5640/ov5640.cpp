@@ -34,14 +34,14 @@ constexpr ModuleRow moduleRow{
     .sharpness = {-2, 8},
     .saturation = {-100, 155},
     .jpegQuality = {1, 9},
-    .lensPlace = {112, 240},
+    .lensPosition = {112, 240},
     .balance = {{{22, 121}, {34, 94}}},
     .zoomStep = 0.1,
     .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
     .lastEffect = VX_EFFECT_NEGATIVE,
     .presets = 15,
     .standard =
-        {.jpegQuality = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
+        {.jpegQuality = 2, .preset = 4, .balance = {79, 63}, .lensPosition = 240, .window = {95, 95, 65, 65}},
     .minWindow = 10,
 };
 
@@ -50,7 +50,7 @@ constexpr ModuleRow moduleRow{
 const Wiring Ov5640::wiring{Wiring::Transport::I2c, I2cBus(busAddress, 2, 1), false, uncached};
 
 Ov5640::Ov5640(uint16_t id, Board &board)
-    : Programmed(row, id, board), Module(moduleRow), lensPlace(offers.standard.lensPlace)
+    : Programmed(row, id, board), Module(moduleRow), lensPosition(offers.standard.lensPosition)
 {
     state.exposure = 23;
     state.automatics = {.running = autoBoth, .reference = 55, .highestGain = 100};

@@ -82,7 +82,7 @@ private:
     void AppendColors(RegisterBatch &batch) const;
 
     // focus.cpp
-    int LensPlace() const override { return lensPlace; }
+    int LensPosition() const override { return lensPosition; }
     void SearchOnce() override;
     int EndSearch() override;
     uint32_t FocusState() const override { return static_cast<uint32_t>(focusState); }
@@ -92,7 +92,7 @@ private:
     void AskForValue(uint32_t wait);
     void TakeValue(int32_t sharpness);
     void DropSearch(focus::State last);
-    void MoveLens(int place);
+    void MoveLens(int position);
     void GlideLens(bool park);
 
     struct Run {
@@ -107,7 +107,7 @@ private:
     std::optional<bool> runsWithJpeg; // the encoder is on; nothing: the chip is in standby, or may be
     std::optional<Run> run;           // the search that runs
     focus::State focusState = focus::State::Begin;
-    std::atomic<int> lensPlace;
+    std::atomic<int> lensPosition;
 };
 
 } // namespace ov5640

@@ -37,13 +37,13 @@ constexpr Traits row{
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegQuality = {},
-               .lensPlace = {1, 120},
+               .lensPosition = {1, 120},
                .balance = {{{-128, 127}, {-128, 127}}},
                .zoomStep = 0,
                .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
                .lastEffect = 0,
                .presets = 0,
-               .standard = {.lensPlace = 120,
+               .standard = {.lensPosition = 120,
                             .window = middle,
                             .metering = {1, 0},
                             .lastMetering = 1,
@@ -148,7 +148,7 @@ private:
     {
         Require(!now.stabilizes || Runs(autoExposure | autoGain), error::accessDenied);
         Require(now.lastMetering != 0, error::notSupported);
-        Require(now.window.x <= lastWindow.x && now.window.y <= lastWindow.y && now.lensPlace != 0);
+        Require(now.window.x <= lastWindow.x && now.window.y <= lastWindow.y && now.lensPosition != 0);
         now.window.width = now.window.height = windowSide;
         StillModule::Derive();
     }
@@ -204,7 +204,7 @@ private:
 
     void Write(Frames frames) override
     {
-        if (search && (now.focusesItself || focus != now.lensPlace)) DropSearch(VX_FOCUS_STOPPED);
+        if (search && (now.focusesItself || focus != now.lensPosition)) DropSearch(VX_FOCUS_STOPPED);
         StillModule::Write(frames);
         UpdateFlash();
     }
@@ -287,18 +287,18 @@ private:
         } while (steps);
     }
 
-    // The lens is driven to its far end first, and from there by steps to its place.
-    void MoveLens(int place) override
+    // The lens is driven to its far end first, and from there by steps to its position.
+    void MoveLens(int position) override
     {
-        const auto [near, far] = offers.lensPlace;
+        const auto [near, far] = offers.lensPosition;
         StepLens(far - near);
-        StepLens(place - far);
+        StepLens(position - far);
     }
 
-    // Ends any search of the module, and asks for the place that the lens has now.
+    // Ends any search of the module, and asks for the position that the lens has now.
     int HaltLens()
     {
-        const auto [near, far] = offers.lensPlace;
+        const auto [near, far] = offers.lensPosition;
         focus.reset();
         link.Command(command::focus, noSearch);
         focus = std::clamp(far + 1 - link.ReadMotor(), near, far);
@@ -322,7 +322,7 @@ private:
     }
 
     // A task must not wait for the module to move the lens. So it only notes where the lens is. After a
-    // failure the next change takes the lens to its place.
+    // failure the next change takes the lens to its position.
     void LookAtSearch(int looksLeft)
     {
         board.Post(20, [this, looksLeft, wanted = std::weak_ptr(search)] {
@@ -331,7 +331,7 @@ private:
             const KEM_RETURN_CODE code = CodeOf([&] {
                 const uint8_t reported = link.SearchReport().value_or(searching);
                 if (reported == searching && looksLeft > 1) return LookAtSearch(looksLeft - 1);
-                lensPlace = now.lensPlace = HaltLens();
+                lensPosition = now.lensPosition = HaltLens();
                 search.reset();
                 focusState = reported == searching ? VX_FOCUS_TIMED_OUT
                              : reported == found   ? VX_FOCUS_FOUND
@@ -352,7 +352,7 @@ private:
 
     int EndSearch() override
     {
-        if (!IsPowered() || (!search && !now.focusesItself)) return now.lensPlace;
+        if (!IsPowered() || (!search && !now.focusesItself)) return now.lensPosition;
         DropSearch(VX_FOCUS_STOPPED);
         ChangeOrUndo([this] { HaltLens(); }, [this] { Write(Frames::KeepRunning); });
         return *focus;
@@ -398,15 +398,16 @@ struct FcbMa130::Own {
     {
         Require(steps >= -longestStep && steps <= longestStep);
         self.Awake();
-        const int place =
-            std::clamp(self.EndSearch() + steps, row.offers.lensPlace.min, row.offers.lensPlace.max);
+        const int position =
+            std::clamp(self.EndSearch() + steps, row.offers.lensPosition.min, row.offers.lensPosition.max);
         const auto step = [&] {
             self.focus.reset();
             self.StepLens(steps);
-            self.focus = place;
+            self.focus = position;
         };
         ChangeOrUndo(step, [&] { self.Write(Frames::KeepRunning); });
-        self.EditModule([=](ModuleSettings &next) { next.focusesItself = false, next.lensPlace = place; });
+        self.EditModule(
+            [=](ModuleSettings &next) { next.focusesItself = false, next.lensPosition = position; });
     }
 
     static void ChooseWindow(Self &self, uint32_t key)

@@ -63,7 +63,7 @@ constexpr Traits row{
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegQuality = {},
-               .lensPlace = {1, 129},
+               .lensPosition = {1, 129},
                .balance = {{{-128, 127}, {-128, 127}}},
                .zoomStep = 0,
                .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_DISTANCE | VX_FOCUS_FACES,
@@ -208,7 +208,7 @@ private:
     void Derive() override
     {
         if (std::ranges::count(lamps, now.lamp) == 0) now.lamp = 1; // an unknown lamp means the automatic
-        if (now.focusesItself) now.lensPlace = 0;
+        if (now.focusesItself) now.lensPosition = 0;
         now.faces.size = std::min(now.faces.size, 30U);
         StillModule::Derive();
     }
@@ -322,12 +322,12 @@ private:
 
     // ---- Lens and faces
 
-    void MoveLens(int place) override
+    void MoveLens(int position) override
     {
-        link.Command(command::moveLens, offers.lensPlace.max - place, report::lensMoved);
+        link.Command(command::moveLens, offers.lensPosition.max - position, report::lensMoved);
     }
     void SearchOnce() override { Fail(error::notSupported); }
-    int EndSearch() override { return now.lensPlace; }
+    int EndSearch() override { return now.lensPosition; }
     uint32_t FocusState() const override { Fail(error::notSupported); }
 
     std::vector<VxFace> ReadFaces(size_t max) override

@@ -99,7 +99,8 @@ void StillModule::Derive()
     now.zoom = ZoomFactors()[ZoomStepFor(now.zoom)];
 
     ModuleSettings placed = now;
-    if (!placed.lensPlace) placed.lensPlace = offers.lensPlace.min; // 0: nobody knows where the lens is
+    if (!placed.lensPosition)
+        placed.lensPosition = offers.lensPosition.min; // 0: nobody knows where the lens is
     offers.Check(placed);
     Require((state.automatics.running & ~(autoExposure | autoGain)) == 0, error::notSupported);
     Require(std::abs(now.compensation) <= ModuleSettings::maxCompensation);
@@ -211,14 +212,14 @@ void StillModule::Write(Frames)
 
 void StillModule::UpdateFocus()
 {
-    const int wanted = now.focusesItself ? byItself : now.lensPlace;
+    const int wanted = now.focusesItself ? byItself : now.lensPosition;
     if (focus != wanted) {
         focus.reset();
         GetLink().Command(command::focus, now.focusesItself ? continuous : noSearch);
         if (wanted > 0) MoveLens(wanted);
         focus = wanted;
     }
-    lensPlace = now.lensPlace;
+    lensPosition = now.lensPosition;
 }
 
 // Lets the module take a still only once focus and automatics are ready, where they are on.

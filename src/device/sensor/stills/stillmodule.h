@@ -90,7 +90,7 @@ protected:
     virtual void Show(const Mode &mode) = 0;
     virtual std::vector<Order> OwnOrders() const = 0;
     virtual double ReadExposure() = 0; // ms
-    virtual void MoveLens(int place) = 0;
+    virtual void MoveLens(int position) = 0;
     virtual std::vector<VxFace> ReadFaces(size_t max) = 0;
 
     // stillmodule.cpp
@@ -123,8 +123,8 @@ protected:
 
     // What the module was told, or has told; nothing: it has to be told or asked again.
     static constexpr int byItself = -1;
-    std::optional<int> focus; // the place of the lens, or byItself
-    std::atomic<int> lensPlace = 0;
+    std::optional<int> focus; // the position of the lens, or byItself
+    std::atomic<int> lensPosition = 0;
     struct Faces {
         std::vector<VxFace> found;
         oslib::Clock::time_point time;
@@ -147,7 +147,7 @@ private:
     double MaxZoom() const override { return ZoomFactors().back(); }
     ModuleSettings::Balance ReachedBalance() override { return now.balance; }
     void LoadRegisters(std::span<const Register>) override { Fail(error::notSupported); }
-    int LensPlace() const override { return lensPlace; }
+    int LensPosition() const override { return lensPosition; }
 
     std::optional<Mode> shown;
     std::map<uint8_t, Order> sent; // by command
