@@ -225,7 +225,7 @@ uint32_t GetOldForms(CDevice &camera)
     return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);
 }
 
-// Sensors with neither of the old forms ignore the call, as that for a grid.
+// Sensors with neither of the old forms ignore this call, as they do the one for a grid.
 void SetStripes(CDevice &camera, std::span<std::byte> record)
 {
     if (!GetOldForms(camera)) return;
@@ -316,7 +316,7 @@ sensor::AlternatingAreas AlternatingAreasOf(CDevice &camera)
 {
     Require(camera.Sensor().Chip().AlternatesAreas(), error::notSupported);
     sensor::AlternatingAreas alternating = camera.Sensor().GetAlternatingAreas();
-    // An area without a place of its own follows the main one, also before it takes turns.
+    // An area without a place of its own follows the main one, even before it takes turns.
     const sensor::Setup &main = camera.Sensor().Chip().Current();
     for (sensor::AlternatingArea &alternate : alternating.areas)
         if (!alternate.placed && !alternate.detached)
@@ -330,7 +330,7 @@ sensor::AlternatingArea &Chosen(sensor::AlternatingAreas &alternating, const VxA
     return alternating.areas[std::countr_zero(record.area)];
 }
 
-void GetTurn(CDevice &camera, VxAlternatingArea &record)
+void GetAlternatingArea(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
     const sensor::AlternatingArea &alternate = Chosen(alternating, record);
@@ -347,7 +347,7 @@ void GetTurn(CDevice &camera, VxAlternatingArea &record)
               {}};
 }
 
-void SetTurn(CDevice &camera, VxAlternatingArea &record)
+void SetAlternatingArea(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
     Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
@@ -364,16 +364,16 @@ void SetTurn(CDevice &camera, VxAlternatingArea &record)
                  .detached = record.detached == 1,
                  .placed = true};
     camera.Sensor().SetAlternatingAreas(alternating);
-    GetTurn(camera, record);
+    GetAlternatingArea(camera, record);
 }
 
-uint32_t GetPossibleTurns(CDevice &camera)
+uint32_t GetAlternatingSupported(CDevice &camera)
 {
     return camera.Sensor().Chip().AlternatesAreas() ? sensor::AlternatingAreas::all : 0;
 }
-uint32_t GetAlternatingAreas(CDevice &camera) { return AlternatingAreasOf(camera).inUse; }
+uint32_t GetAlternatingMask(CDevice &camera) { return AlternatingAreasOf(camera).inUse; }
 
-void SetAlternatingAreas(CDevice &camera, uint32_t areas)
+void SetAlternatingMask(CDevice &camera, uint32_t areas)
 {
     Require(!IsListActive(camera) && !camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
     Require(!areas || !camera.sequencer.IsInUse(), error::notSupported);
@@ -407,11 +407,11 @@ constexpr Command commands[] = {
     Row<GetMeasuring<Measuring::Brightness>>(VX_AOI_GET_BRIGHTNESS_AREA),
     Row<SetMeasuring<Measuring::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE_AREA),
     Row<GetMeasuring<Measuring::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE_AREA),
-    Row<GetPossibleTurns>(VX_AOI_GET_ALTERNATING_SUPPORTED),
-    Row<SetTurn>(VX_AOI_SET_ALTERNATING_AREA),
-    Row<GetTurn>(VX_AOI_GET_ALTERNATING_AREA),
-    Row<SetAlternatingAreas>(VX_AOI_SET_ALTERNATING_MASK),
-    Row<GetAlternatingAreas>(VX_AOI_GET_ALTERNATING_MASK),
+    Row<GetAlternatingSupported>(VX_AOI_GET_ALTERNATING_SUPPORTED),
+    Row<SetAlternatingArea>(VX_AOI_SET_ALTERNATING_AREA),
+    Row<GetAlternatingArea>(VX_AOI_GET_ALTERNATING_AREA),
+    Row<SetAlternatingMask>(VX_AOI_SET_ALTERNATING_MASK),
+    Row<GetAlternatingMask>(VX_AOI_GET_ALTERNATING_MASK),
     Row<GetOldForms>(VX_AOI_GET_OLD_FORMS),
     Row<SetList>(VX_AOI_SET_LIST),
     Row<SetGrid>(VX_AOI_SET_GRID),

@@ -90,7 +90,7 @@ using R = const Request &;
 constexpr uint32_t ownGain = VX_AUTO_SENSOR_SUPPORTS_GAIN | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN;
 constexpr uint32_t ownExposure = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN;
 
-// What the library's automatics regulate by, the sensor's own, or both, and the functions that need it.
+// What the library's automatics regulate by, or the sensor's own, or both, and the functions that need it.
 struct Limit {
     Own own;
     uint32_t bySensor, byLibrary;
@@ -468,7 +468,7 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
         for (size_t i = 0; const auto &channel : automatics.GetWhiteBalance().GetChannels())
             all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
         all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
-        // A camera behind the SDK tells one mode of white balance in the sensor, but can't switch it on.
+        // A camera behind the SDK reports one mode of white balance in the sensor, but can't switch it on.
         all.module_modes[3] = camera.capture.Facts().IsBehindSdk();
         if (const sensor::Module *module = camera.Sensor().GetModule()) {
             const sensor::ModuleRow &offers = module->offers;

@@ -34,8 +34,8 @@ void SendBootBoost(uint32_t command, std::span<std::byte> record)
     if (command & gets) std::ranges::copy(message.Data(), record.begin());
 }
 
-// Waits until no camera is open, and each has reached the state that the command gave it; after no command,
-// the state to which it is on its way.
+// Waits until no camera is open, and each has reached the state that the command gave it; without a command,
+// the state that it is changing to.
 void WaitForBootBoost(uint32_t command, uint32_t seconds)
 {
     const auto isThere = [=](const CCameraList::Camera &camera) {

@@ -14,8 +14,8 @@ using namespace api;
 
 bool IsGamma(uint32_t gamma) { return gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX; }
 
-// The pixel type of an image's samples. If a frame or a file filled the image, its colour mode tells. If the
-// application did, only their size is known: they count as what the wanted colour mode is made of.
+// The pixel type of an image's samples, from the colour mode of what filled the image. If the application
+// did, only their size is known: they count as what the wanted colour mode is made of.
 formats::PixelType SamplesOf(const Image &raw, bool color, uint32_t colorMode)
 {
     if (!raw.frame.colorMode) {
@@ -128,7 +128,7 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
     Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
     const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
 
-    // Curve and gamma act here, wherever live pictures get them, but for what the camera's table has already
+    // Curve and gamma act here, wherever live pictures get them, except what the camera's table has already
     // done to raw pictures (VX_FEATURE_SET_RAW_CURVE).
     const ToneCurve &curve = camera.colors.Curve();
     const renderer::Toning done = curve.GetSettings().rawToo ? curve.ForCamera() : renderer::Toning();

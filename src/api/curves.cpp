@@ -22,7 +22,7 @@ void Set(CDevice &camera, Value CurveSettings::*member, std::type_identity_t<Val
     camera.colors.SetCurve(next);
 }
 
-// SwitchCurve and SetPlace succeed even if the curve can't be applied: VX_LUT_GET_STATE tells that.
+// SwitchCurve and SetPlace succeed even if the curve can't be applied: VX_LUT_GET_STATE reports that.
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
     if ((on == 1) != SettingsOf(camera).on) CodeOf([&] { Set(camera, &CurveSettings::on, on == 1); });

@@ -72,7 +72,7 @@ void SetWindow(CDevice &camera, void *&window)
     camera.display.SetWindow(DrawableOf(window));
 }
 
-// X11 doesn't tell which line the screen is showing.
+// X11 doesn't report which line the screen is showing.
 std::array<int32_t, 2> GetSyncLines(CDevice &camera)
 {
     RequireKind(camera, VX_DISPLAY_BLENDED);

@@ -6,7 +6,7 @@ namespace api {
 
 // To be called after OpenGL has been opened. At the end of the process the youngest objects are destroyed
 // first. The one that is made here is younger than those of OpenGL's driver, and closes all cameras, so
-// nobody draws any more when the driver ends.
+// nothing draws any more when the driver ends.
 void CloseCamerasBeforeOpenGl();
 
 // The GlView of the present display mode; modes without one are refused. It is told the picture's size

@@ -71,7 +71,7 @@ template <bool on> void Enable(uint32_t handle, std::span<const uint32_t> ids)
 void Set(uint32_t handle, std::span<const uint32_t> ids) { SetUserEvents(Find(handle, ids)); }
 void Reset(uint32_t handle, std::span<const uint32_t> ids) { ResetUserEvents(Find(handle, ids)); }
 
-// Waits for one event or for several. Both records have the same fields behind their ids.
+// Waits for one event or for several. Both records have the same fields after their ids.
 template <class Record> void Wait(uint32_t handle, std::span<const uint32_t> ids, bool all, Record &record)
 {
     const Awaited awaited = WaitForUserEvents(Find(handle, ids), all, record.timeout);

@@ -46,7 +46,7 @@ uint32_t GetCapabilities(CDevice &camera)
            (camera.Sensor().Chip().Has(Prop::DualRatio) ? VX_EXPOSURE_DUAL : 0);
 }
 
-// The result, if wanted, is the exposure that is in force then, also after a failure.
+// The result, if wanted, is the exposure that is in force then, even after a failure.
 void SetExposure(CDevice &camera, double requested, double *result)
 {
     CSensorBase &sensor = Awake(camera);

@@ -34,7 +34,7 @@ void SetFormat(CDevice &camera, uint32_t id)
 
 void GetFormat(CDevice &camera, VxImageFormat &record)
 {
-    constexpr uint32_t extraMode = 0x20; // of the MCB1172, which its list doesn't tell
+    constexpr uint32_t extraMode = 0x20; // of the MCB1172, which its list doesn't show
     const auto formats = camera.Sensor().GetImageFormats();
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);

@@ -113,7 +113,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         const bool colors =
             std::ranges::any_of(requested + 1, requested + 4, [](int gain) { return gain != VX_KEEP; });
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
-        // A gain that the sensor lacks is 0. Whoever watches a camera may set one as if it were his own.
+        // A gain that the sensor lacks is 0. A watched camera accepts any gain, and ignores it.
         const bool watched = camera.GetBoardType() == devicedriver::interface::multicast;
         for (size_t channel = 0; channel < std::size(requested); channel++)
             Require(requested[channel] <= 0 || watched || HasGain(sensor.Chip(), channel),
@@ -179,7 +179,7 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
             return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
-        // A sensor with a single mode keeps it, and VX_QUERY tells it; others may refuse one at present.
+        // A sensor with a single mode keeps it, and VX_QUERY returns it; others may refuse a mode at present.
         const bool keeps = mode == VX_KEEP || !sensor.Chip().GetModel().blackLevelKinds.switches;
         SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
                       static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));

@@ -168,8 +168,8 @@ void StoreFactoryList(CDevice &camera, const List &list)
     camera.Sensor().SensorInitialize();
 }
 
-// The list that applications store counts only beside one of the factory. A camera without that gets an empty
-// one.
+// The list that applications store counts only together with the factory's. A camera without a factory's list
+// gets an empty one.
 void StoreList(CDevice &camera, Bytes record)
 {
     WriteStored(camera.driver, Stored::ByApplication, ListIn(camera, record));

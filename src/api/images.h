@@ -13,8 +13,8 @@ inline Image ImageOf(CDevice &camera, const char *memory, int32_t id,
     return *image;
 }
 
-// Whether a raw picture has its red pixels in the odd lines. One that didn't come from the camera is taken to
-// be as the camera makes them by default.
+// Whether a raw picture has its red pixels in the odd lines. Pictures that didn't come from the camera are
+// taken to be as it makes them by default.
 inline bool HasRedBelow(CDevice &camera, const Image &image)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();

@@ -1,4 +1,4 @@
-// What only camera modules do by themselves. Each module knows its own commands; every other camera tells
+// What only camera modules do by themselves. Each module knows its own commands; every other camera reports
 // that it has none.
 #include "api/sensor.h"
 

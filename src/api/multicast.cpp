@@ -1,4 +1,4 @@
-// Cameras that send to a group: watching those of other computers, and telling one's own to.
+// Cameras that send to a group: watching those of other computers, and making one's own send.
 #include "api/call.h"
 #include "device/unopened/netconfig.h"
 #include "devicedriver/message.h"

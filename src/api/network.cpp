@@ -1,4 +1,4 @@
-// Configuring the network's adapters and cameras. A command is a row that tells which request it becomes.
+// Configuring the network's adapters and cameras. A command is a row that says which request it becomes.
 #include "api/call.h"
 #include "device/unopened/netconfig.h"
 #include "devicedriver/message.h"

@@ -18,7 +18,7 @@ inline void Pass(CDevice &camera, sensor::Group group, uint32_t command, void *r
     camera.Sensor().Command(group, command, {static_cast<std::byte *>(record), record ? size : 0});
 }
 
-// Whether several areas are read out in one frame, from which the image area follows.
+// Whether several areas are read out in one frame; the image area then follows from them.
 inline bool IsListActive(CDevice &camera)
 {
     const sensor::AoiList &list = camera.Sensor().GetAoiList();

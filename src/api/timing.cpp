@@ -82,7 +82,7 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
         const KEM_RETURN_CODE code = CodeOf([&] {
             if (framesPerSecond != rate) sensor.SetFrameRate(framesPerSecond);
         });
-        if (result) *result = sensor.GetFrameRate(); // in force, also after a failure
+        if (result) *result = sensor.GetFrameRate(); // in force, even after a failure
         CheckApplied(camera, code);
     });
 }

@@ -125,7 +125,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().GetModel().logic.triggerModes));
         const bool off = (mode & VX_TRIGGER_KIND_MASK) == VX_TRIGGER_OFF;
-        Require(!off || !(mode & ~VX_TRIGGER_LIVE)); // other bits beside a kind of trigger mean nothing
+        Require(!off || !(mode & ~VX_TRIGGER_LIVE)); // with a kind of trigger, other bits mean nothing
         Require(!off || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Sensor().CheckTrigger(static_cast<uint32_t>(mode));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));

@@ -39,8 +39,8 @@ public:
     }
 
 private:
-    // A thread's place in the line, taken and given up under the mutex; given up also when the thread is
-    // cancelled while it waits.
+    // A thread's place in the line, taken and given up under the mutex, even when the thread is cancelled
+    // while it waits.
     struct Place {
         explicit Place(FairMutex &line) : line(line) { line.waiting.push_back(std::this_thread::get_id()); }
         ~Place()

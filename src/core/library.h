@@ -26,7 +26,7 @@ public:
     void Abandon();
 
     std::atomic<bool> reportErrors = false;       // vx_SetErrorReport
-    std::atomic<bool> checkImageCrc = false;      // compare each image with the check sum behind it
+    std::atomic<bool> checkImageCrc = false;      // compare each image with the checksum behind it
     std::atomic<bool> parallel = true;            // conversions use the helper threads
     std::atomic<uint32_t> talvoCompatibility = 0; // not 0: cameras behind the Talvo SDK are wanted
     std::atomic<bool> unlockedI2c = false;        // transfers of the application don't take the handle's lock
@@ -80,8 +80,8 @@ private:
 };
 
 // While application code runs inside the library (callbacks), its thread must not wait for a handle's lock,
-// nor for the thread of another callback: whoever holds the one or runs the other may be waiting for this
-// very thread. Its calls give up after a moment with accessDenied.
+// nor for the thread of another callback: the other thread may be waiting for this very one. Its calls give
+// up after a moment with accessDenied.
 class InsideCallback {
 public:
     InsideCallback();

@@ -23,7 +23,7 @@ struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
     const int home = oslib::CurrentProcessor() % WorkerCount(); // the caller's number
-    std::atomic<int> taken[maxWorkers] = {}; // pieces of each share that somebody does or has done
+    std::atomic<int> taken[maxWorkers] = {}; // pieces of each share that a thread does or has done
     std::atomic<bool> allTaken = false;
     std::atomic<int> helpers = 0; // that work on this batch; changes under the lock
     std::atomic<KEM_RETURN_CODE> failure = error::none;

@@ -17,7 +17,7 @@ namespace {
 // Each technology, and all of them together, have three events in a row: a camera came, one went, either.
 constexpr uint32_t went = 1, either = 2; // added to the first event of such a row
 
-constexpr uint32_t maxCameras = 2000; // of one technology; a driver that tells of more is broken
+constexpr uint32_t maxCameras = 2000; // of one technology; a driver that reports more is broken
 
 bool IsAmong(uint32_t event, uint32_t first) { return first && event - first <= either; }
 
@@ -26,8 +26,8 @@ bool Concerns(uint32_t event, const Technology &technology)
     return IsAmong(event, technology.firstEvent) || IsAmong(event, VX_EVENT_ANY_PLUGGED_IN);
 }
 
-// A watched camera tells its serial number only later. Until then its addresses, which stand in the place of
-// the full model, say which it is.
+// A watched camera reports its serial number only later. Until then its addresses, which stand in the place
+// of the full model, say which it is.
 bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList::Camera &camera)
 {
     return std::ranges::any_of(cameras, [&](const auto &other) {
@@ -56,7 +56,7 @@ std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() 
     OpenOrClose();
     std::vector<Camera> cameras;
     if (!driver->IsOpen()) return cameras;
-    uint32_t count = 0; // without room for any, the first request only tells how many there are
+    uint32_t count = 0; // without room for any, the first request only returns how many there are
     do {
         cameras.resize(count);
         Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
@@ -165,7 +165,7 @@ void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
         std::lock_guard lock(mutex);
         watchers[watcher.get()] = watcher;
     }
-    // The camera may have gone since it was opened. If that can't be told now, the watch does it.
+    // The camera may have gone since it was opened. If the list can't be read now, the watch finds out.
     const Connection &connection = Find(TechnologyOfDeviceId(watcher->GetDeviceId()));
     const auto cameras = connection.Read();
     if ((!cameras || watcher->OnCamerasChanged(*cameras)) && connection.changed) connection.changed->Set();
@@ -197,7 +197,7 @@ void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
     }
 }
 
-// Tells the application and the open cameras what has changed. False: somebody has to be told once more.
+// Tells the application and the open cameras what has changed. False: try again soon.
 bool CCameraList::ReportChanges(const Connection &connection, std::vector<Camera> &known)
 {
     const Technology &technology = connection.technology;

@@ -1,5 +1,5 @@
-// The cameras that are connected to this computer, over all technologies, and the watch over their coming and
-// going: it tells those that are open, and the application.
+// The cameras of all technologies that are connected to this computer. The list tells the open ones, and the
+// application, which cameras come and go.
 #pragma once
 #include "device/userevents.h"
 #include "devicedriver/camerarecords.h"
@@ -20,8 +20,8 @@ class CameraWatcher {
 public:
     virtual ~CameraWatcher() = default;
     virtual uint32_t GetDeviceId() const = 0;
-    // The cameras of its technology have changed: its own may be gone, or back again. The answer true asks
-    // for another call soon, because the camera is back but not ready yet.
+    // The cameras of its technology have changed: its own may be gone, or back again. Returns true to be
+    // called again soon, because the camera is back but not ready yet.
     virtual bool OnCamerasChanged(const std::vector<devicedriver::CameraRecord> &cameras) = 0;
     // Whether this is its own camera, back after it was unplugged.
     virtual bool IsWaitingFor(const devicedriver::CameraRecord &camera) const = 0;
@@ -89,7 +89,7 @@ private:
     std::vector<Connection> connections;
     std::mutex mutex; // guards the start of the threads, the watchers and the windows
     std::map<const CameraWatcher *, std::weak_ptr<CameraWatcher>> watchers;
-    std::array<uint32_t, 2> windows{}; // get the message about a camera that came, and that went
+    std::array<uint32_t, 2> windows{}; // get the messages about cameras that came, and that went
 };
 
 // Which camera an application means: the first free one, or one by its camera id or device id.

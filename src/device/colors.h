@@ -18,7 +18,7 @@ public:
     void SetMode(uint32_t colorMode);
     // With VX_COLOR_MODE_ALL: for every mode that offers the converter.
     void SetConverter(uint32_t colorMode, uint32_t converter);
-    // Selects a VX_BAYER_... for all colour modes that offer it. Fails if the present one can't be made so.
+    // Selects a VX_BAYER_... for all colour modes that offer it. Fails if the present mode lacks it.
     void SetBayerConversion(uint32_t mode);
 
     // The camera corrects colours if it can and makes the colour mode itself, else the conversion does.
@@ -26,7 +26,7 @@ public:
     void SetCorrection(uint32_t mode, const double *parameter = nullptr);
     void SetSaturation(double u, double v);
 
-    // Curve and gamma. The settings stay even if the camera refuses its table; the plan then tells so.
+    // Curve and gamma. The settings stay even if the camera refuses its table; the plan then shows it.
     const ToneCurve &Curve() const { return curve; }
     void SetCurve(const CurveSettings &settings);
     CurveFacts GetCurveFacts() const;
@@ -45,7 +45,7 @@ private:
     void UpdateCurve();
 
     CDevice &camera;
-    std::optional<renderer::ColorModeList> modes; // once the camera has told what it sends
+    std::optional<renderer::ColorModeList> modes; // once the camera has reported what it sends
     renderer::ColorCorrection correction;
     ToneCurve curve;
 };

@@ -137,11 +137,11 @@ void CDevice::Close()
         CodeOf([this] { sensor->OnBoardExit(); });
     }
     membership = {};
-    // Not with the last reference: the next to open the camera may be there already.
+    // Closes the driver now, not with the last reference: somebody may open the camera again at once.
     driver.Reconnect(nullptr);
     CCameraList::Instance().Leave(*this);
     CLibrary::Instance().Remove(handle);
-    // Who hears of it, or waited for something, may open the camera again at once.
+    // An application that hears of it, or waited for something, may open the camera again at once.
     RaiseMessage(VX_MESSAGE_CLOSED);
     events.userEvents.Clear();
     CodeOf([this] { capture.queue.Close(); });
@@ -211,7 +211,7 @@ void CDevice::ReadStatus()
     status = answer;
 }
 
-// The facts with which the camera was opened, but link and timing as the status tells them now.
+// The facts from the opening, but link and timing as the status reports them now.
 sensor::BoardFacts CDevice::ReadLinkFacts()
 {
     sensor::BoardFacts facts = owner->Facts();
@@ -220,7 +220,7 @@ sensor::BoardFacts CDevice::ReadLinkFacts()
     return facts;
 }
 
-// Link and timing shape frames and limits. So if the status tells others, the camera is set up anew.
+// Link and timing shape frames and limits. So if the status reports others, the camera is set up again.
 void CDevice::OnStatusChanged()
 {
     if (lost) return;
@@ -291,7 +291,7 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 
 void CDevice::OnUnplugged()
 {
-    capture.Interrupt(); // who waits for a frame holds the lock
+    capture.Interrupt(); // a call that waits for a frame holds the lock
     const CameraApiLock lock(handle);
     if (lost || !Owns(lock)) return;
     lost = true;
@@ -305,15 +305,15 @@ void CDevice::OnReconnected(const CCameraList::Camera &camera)
     const CameraApiLock lock(handle);
     if (!Owns(lock) || !lost) return;
     {
-        const CCaptureEngine::CaptureBlocker blocker(capture); // a live picture goes on behind it
+        const CCaptureEngine::CaptureBlocker blocker(capture); // a live picture goes on after it
         ChangeOrUndo([&] { SetUpAt(camera); },
                      [this] {
                          capture.ExitCapture();
                          driver.Close();
-                         capture.Interrupt(); // as long as it is lost nobody waits for a frame
+                         capture.Interrupt(); // as long as the camera is lost, no call waits for a frame
                      });
         lost = false;
-        if (!capture.IsLiveRunning()) capture.StopCapture(); // which lets a trigger in that waited for it
+        if (!capture.IsLiveRunning()) capture.StopCapture(); // which lets in a trigger that waited for it
     }
     RaiseMessage(VX_MESSAGE_RECONNECTED);
 }
@@ -333,7 +333,7 @@ void CDevice::SetUpAt(const CCameraList::Camera &place)
     CodeOf([this] { JoinGroup(); });
 }
 
-// A camera may come back at another port. One that was there beside it is a twin with its serial number.
+// A camera may come back at another port. One that was there before is a twin with its serial number.
 bool CDevice::IsOwn(const CCameraList::Camera &camera) const
 {
     if (!IsAlike(camera)) return false;
@@ -370,7 +370,7 @@ bool CDevice::IsAlike(const CCameraList::Camera &camera) const
 {
     using devicedriver::TechnologyOfDeviceId;
     if (&TechnologyOfDeviceId(camera.deviceIndex) != &TechnologyOfDeviceId(deviceId)) return false;
-    // Some drivers tell the last byte of a long serial number only in the list; in the status it is 0.
+    // Some drivers report the last byte of a long serial number only in the list; in the status it is 0.
     const auto own = GetStatus();
     const size_t last = sizeof own.serial - 1;
     return std::memcmp(camera.serial, own.serial, own.serial[last] ? sizeof own.serial : last) == 0;
@@ -378,7 +378,7 @@ bool CDevice::IsAlike(const CCameraList::Camera &camera) const
 
 bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == this; }
 
-// ---- What capture tells
+// ---- What capture reports
 
 void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {

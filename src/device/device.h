@@ -28,12 +28,12 @@ class CDevice final : public std::enable_shared_from_this<CDevice>,
                       private CaptureEvents {
 public:
     // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle. `prepare`
-    // may change the camera before anybody else reaches it; its failure is passed over.
+    // may change the camera before anybody else reaches it; its failure is ignored.
     static int Open(uint32_t selector, uint32_t window = 0, void (*prepare)(CDevice &) = nullptr);
     // Ends all that runs and frees the handle. The caller holds the handle's lock.
     void Close();
 
-    // Without a camera behind it: an image store alone. Whatever needs the camera fails with driverNotLoaded.
+    // Without a camera: an image store alone. Whatever needs the camera fails with driverNotLoaded.
     CDevice();
     ~CDevice() override;
 
@@ -44,9 +44,9 @@ public:
     void InStandby(const std::function<void()> &action);
     uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
-    devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
-    void ReadIdentity(); // status and board record anew: the camera's id may have changed
-    bool IsSilent();     // the camera doesn't answer any more, perhaps before the list tells
+    devicedriver::DeviceStatus GetStatus() const; // as the driver last reported it
+    void ReadIdentity(); // reads status and board record again, as the camera's id may have changed
+    bool IsSilent();     // the camera doesn't answer any more, perhaps before the list shows it
     const sensor::BoardFacts &GetBoardFacts() const;
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & devicedriver::DeviceStatus::ccd; }
@@ -102,7 +102,7 @@ public:
     // For a change that concerns several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 
-    // Called when something has changed what frames or pictures tell of the scene (conditions.cpp).
+    // Called when something has changed what frames or pictures show of the scene (conditions.cpp).
     void UpdateConditions();
 
     // The uses of the I/O lines (lineuses.cpp). ChangeLines takes place whole or not at all.
@@ -134,7 +134,7 @@ private:
     bool IsAlike(const CCameraList::Camera &camera) const; // has this camera's technology and serial number
     bool IsOwn(const CCameraList::Camera &camera) const;
     void RememberTwins(const std::vector<CCameraList::Camera> &cameras);
-    void LoadUserSet(); // with which a camera behind the SDK begins
+    void LoadUserSet(); // that a camera behind the SDK begins with
     void SetUpLines();
     CaptureFacts ReadCaptureFacts();
     void SetUpCapture();
@@ -150,7 +150,7 @@ private:
     void SetUpWith(const sensor::BoardFacts &facts, const Settings &kept);
     void SetUpAgain(const Settings &kept);
     void OnHostChanged();
-    // Joins or leaves the camera's multicast group. Without an argument the camera tells whether it sends.
+    // Joins or leaves the camera's multicast group. Without an argument the camera's state decides.
     bool JoinGroup(std::optional<bool> sends = {});
     void OnUnplugged();
     void OnReconnected(const CCameraList::Camera &camera);

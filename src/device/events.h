@@ -13,7 +13,7 @@ public:
     static constexpr uint32_t messageType = 0x500;
     static bool IsKnown(uint32_t event) { return event <= lastInRow || event == outsideRow; }
 
-    void InitEvent(uint32_t event, int descriptor); // an eventfd, of which a duplicate is kept
+    void InitEvent(uint32_t event, int descriptor); // an eventfd; a duplicate is kept
     void EnableEvent(uint32_t event, bool on);
     bool IsEventEnabled(uint32_t event) const;             // here or among the user events
     void EnableMessage(uint32_t message, uint32_t window); // 0: none

@@ -5,11 +5,11 @@
 
 namespace {
 
-// A board 0x62 without a memory can do less for triggers and flash. Its shorter flash tells that it is one.
+// A board 0x62 without a memory can do less for triggers and flash. Its shorter flash shows that it has none.
 constexpr uint32_t usualFlash = 4'000'000, flashWithoutMemory = 1'000'000; // µs, the longest
 bool LacksMemory(const sensor::BoardFacts &board) { return board.longestFlash == flashWithoutMemory; }
 
-// Network boards have two lines, whatever they tell, unless their kind has none or six.
+// Network boards have two lines, whatever they report, unless their kind has none or six.
 uint32_t LinesOf(const sensor::BoardFacts &board)
 {
     constexpr uint32_t two = 0x3, six = 0x3F;
@@ -33,7 +33,7 @@ uint32_t FlashLinesOf(const sensor::BoardFacts &board)
     return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
-// A camera behind the SDK takes only the modes that it tells; other drivers take more than that.
+// A camera behind the SDK takes only the modes that it reports; other drivers take more than that.
 uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
@@ -62,7 +62,7 @@ std::optional<Packet> Ask(CDriver &driver, Packet::Command command, uint8_t part
 
 sensor::Signals ReadSignals(CDriver &driver)
 {
-    constexpr uint8_t firstLimit = 100; // from here on Packet::Pwm tells least, most and step
+    constexpr uint8_t firstLimit = 100; // from here on Packet::Pwm returns least, most and step
     sensor::Signals signals;
     if (const auto flash = Ask(driver, Packet::GetFlashOutput, 0, 18)) {
         const uint8_t has = flash->Get(14);

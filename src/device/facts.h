@@ -1,4 +1,4 @@
-// What the parts have to know of their camera, as its board and its sensor's row tell it.
+// What the parts have to know of their camera, from its board and its sensor's row.
 #pragma once
 #include "device/capture/facts.h"
 #include "device/lines.h"
@@ -11,4 +11,4 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
                             uint64_t pixelTypes);
 LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &model);
 bool HasGain(const sensor::Sensor &sensor, size_t channel); // VX_GAIN_...
-VxSensorInfo SensorInfoOf(const CSensorBase &layer);        // as applications are told it
+VxSensorInfo SensorInfoOf(const CSensorBase &layer);        // as applications get it

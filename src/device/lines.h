@@ -9,7 +9,7 @@
 
 struct LineFacts {
     uint32_t all = 0, inputs = 0, outputs = 0; // the lines that there are, and what they can be
-    bool levels = false;                       // the board tells the levels of its lines, and takes them
+    bool levels = false;                       // the board reports the levels of its lines, and takes them
     uint32_t pwmTick = 0;                      // ns; 0: there is no generator
     enum class Led { None, Plain, WithStates } led = Led::None;
     // Least, most and step of a generator that takes frequency and duty cycle as they are.

@@ -1,5 +1,5 @@
 // The events that vx_Event makes: an application sets, resets and waits for them by number. The library sets
-// those whose happening it sees.
+// those that it sees happen.
 #pragma once
 #include <cstdint>
 #include <map>

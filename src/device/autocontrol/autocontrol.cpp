@@ -115,7 +115,7 @@ void AutoControl::OnConditionsChanged(const Conditions &next)
     AwaitNewPicture();
 }
 
-// Without what rests: "once" waits for it, and for the colours, which change the brightness.
+// Without what rests. "once" waits until that goes on, and for the colours, which change the brightness.
 CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
 {
     CAutoContrastCtrl::Settings acting = settings.brightness;
@@ -126,7 +126,7 @@ CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
     return acting;
 }
 
-// ---- Who switches whom off
+// ---- Which automatics switch others off
 
 void AutoControl::SwitchGain(bool on)
 {
@@ -275,7 +275,7 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     // A camera may lack what isn't regulated.
     if (acting.exposure) dials.exposures = Exposures();
     if (acting.frameRate) dials.frameTimes = chip.FrameTimes();
-    if (dials.exposure == 0) dials.exposure = 1; // not told, but always the same
+    if (dials.exposure == 0) dials.exposure = 1; // not reported, but always the same
     for (int gain = 0; int &factor : dials.factors.factors)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
@@ -314,7 +314,7 @@ void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
     raise(VX_MESSAGE_WHITE_BALANCE_DONE);
 }
 
-// It also rests where the exposure doesn't change any more, as at its limits.
+// The search also rests where the exposure doesn't change any more, as at its limits.
 void AutoControl::StepPeakWhite(const PeakWhite::Measurement &seen)
 {
     CSensorBase &sensor = Sensor();

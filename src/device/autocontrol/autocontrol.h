@@ -1,5 +1,5 @@
-// The library's automatics of one camera: which of them are on, and who switches whom off. The meter measures
-// on the frame thread; the loops decide, and the sensor is set, under the handle's lock like all else here.
+// The library's automatics of one camera: which of them are on, and which end others. The meter measures on
+// the frame thread; the loops decide, and the sensor is set, under the handle's lock like all else here.
 #pragma once
 #include "device/autocontrol/brightness.h"
 #include "device/autocontrol/meter.h"
@@ -8,9 +8,9 @@
 
 namespace autocontrol {
 
-// What the automatics have to know of a camera beside its sensor's settings.
+// What the automatics have to know of a camera besides its sensor's settings.
 struct Conditions {
-    // What rests, as frames are taken with other values than those that are set, or have no colours.
+    // What rests, because frames are taken with other values than those set, or have no colours.
     bool exposureRests = false, gainRests = false, balanceRests = false;
     Rendering pictures;     // as they are delivered
     bool converted = false; // the conversion changes levels, so what a board has measured doesn't show them
@@ -52,15 +52,15 @@ public:
     uint32_t SupportedBySensor() const;
     uint32_t RunningInSensor() const { return Sensor().Chip().Current().automatics.running; }
 
-    // Two automatics never regulate the same. Where one is switched on in spite of another, either it is
-    // refused, or the other is switched off.
+    // Two automatics never regulate the same. Switching one on in spite of another is refused, or switches
+    // the other off.
     void SwitchGain(bool on);
     void SwitchExposure(bool on);
     void SwitchFrameRate(bool on);
     void SwitchInSensor(sensor::Automatics::Function function, bool on);
     void EndGain(); // before an application sets the master gain; ends the sensor's own automatic gain, too
-    // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
-    // pictures behind it need the old gain again.
+    // While the exposure follows the trigger's input, automatic gain alone makes up for the light. Afterwards
+    // pictures need the old gain again.
     void OnTriggerChanged(bool exposureFollowsInput);
     void CheckPeakWhite() const;
     void SwitchPeakWhite(uint32_t mode);
@@ -72,7 +72,7 @@ public:
     // Pictures that were taken until now don't count any more.
     void OnConditionsChanged(const Conditions &next);
     void Step(); // regulates by what the meter has measured since the last step
-    // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
+    // After a change of the sensor's settings. anew: the chip restarted; moves: only its area has moved.
     void OnSensorChanged(bool anew, bool moves = false);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }

@@ -134,8 +134,8 @@ CAutoContrastCtrl::Adjustment CAutoContrastCtrl::StepGain(const Settings &settin
     return {.gain = next};
 }
 
-// The light may have changed during a move. What it did to the picture is trusted when the way back has shown
-// the same picture as before.
+// The light may have changed during a move. What the move did to the picture is trusted when the way back has
+// shown the same picture as before.
 void CAutoContrastCtrl::LastMove::See(double dial, int measured, int tolerance)
 {
     const auto isAsIn = [=](const Trial &trial) {

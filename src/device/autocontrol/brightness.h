@@ -40,7 +40,7 @@ public:
         bool byExposure = false;
     };
 
-    void Begin(const Settings &settings); // call it whenever exposure or gain were switched on or off
+    void Begin(const Settings &settings); // call it whenever exposure or gain was switched on or off
     // One step, from the brightness (0 to 255) of a picture that was taken with these dials.
     Adjustment Regulate(const Settings &settings, const Dials &dials, int brightness,
                         const Rendering &rendering = {});

@@ -43,7 +43,7 @@ double Determinant(const Matrix &m)
            m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
 }
 
-// X, Y and Z by Planck's law, but for a common factor.
+// X, Y and Z by Planck's law, up to a common factor.
 Vector BlackBody(uint32_t kelvin)
 {
     constexpr double radiationConstant = 0.0144e9; // nm K

@@ -18,7 +18,7 @@ public:
         std::array<std::optional<uint32_t>, loops> skip = {};
         std::array<std::optional<Rect>, 2> areas = {}; // where brightness and colours are measured
         PeakWhite peak = {};
-        int round = 1; // a reading is the mean of so many frames, as areas may take turns
+        int round = 1; // a reading is the mean of this many frames, as areas may take turns
         Rendering pictures = {};
         bool byBoard = true; // boards that measure by themselves are believed
         // Here only so that a change of them discards what was measured before.
@@ -33,7 +33,7 @@ public:
     // Any thread. Other orders discard what was measured before, or is being measured.
     void Order(const Orders &next);
     void Discard();
-    // Pictures that were taken until now don't show what is set. So many frames may be on their way.
+    // Pictures that were taken until now don't show what is set. inFlight: how many may be on their way.
     void AwaitNewPicture(size_t inFlight = 0);
     void Hurry(Loop loop); // the loop is due with the next picture
     Readings Fetch();

@@ -11,7 +11,7 @@ namespace autocontrol {
 // The part of a picture inside an area. The channels, red, green and blue, are equal in a grey picture.
 class Window {
 public:
-    // The area is counted from where picture.frame.area is; none: the whole picture.
+    // The area has the same origin as picture.frame.area; none: the whole picture.
     Window(const Image &picture, const std::optional<Rect> &area, const Rendering &rendering = {});
 
     const formats::PixelLayout &Layout() const { return layout; }

@@ -19,7 +19,7 @@ enum class State : uint32_t {
 
 // What has happened to the levels of a picture since the sensor took them.
 struct Rendering {
-    // Behind a falling curve more light makes a picture darker. This is what the most light becomes, 0 to 1.
+    // With a falling curve, more light makes a picture darker. This is what the most light becomes, 0 to 1.
     std::optional<double> negative = {};
     renderer::Matrix correction = renderer::identity; // it has mixed the colours
     bool operator==(const Rendering &) const = default;

@@ -9,7 +9,7 @@ namespace {
 using formats::ColorKind;
 using formats::PixelType;
 
-// The pixel type of which the library makes pictures of a colour mode.
+// The pixel type from which the library makes pictures of a colour mode.
 PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind sensor)
 {
     if (converter == VX_CONVERTER_JPEG && sensor == ColorKind::YCbCr) return PixelType::JPEG;

@@ -243,7 +243,7 @@ std::optional<ImageStore::Lease> ImageStore::FirstFree()
     return Lend(At(ring[*place]));
 }
 
-// Moves to the place for the next frame. True: the ring begins anew.
+// Moves to the place for the next frame. True: the ring begins again.
 bool ImageStore::MoveOn()
 {
     if (own) return false;

@@ -96,9 +96,9 @@ public:
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
     // ends without Deliver or Skip leaves the ring where it was.
     std::optional<Lease> NextFree();
-    // The ring's first free image, also while the library's own is in its place. The ring doesn't move on.
+    // The ring's first free image, even while the library's own takes its place. The ring doesn't move on.
     std::optional<Lease> FirstFree();
-    // Ends the lease of NextFree: the image holds a frame. True: it completes the ring, which begins anew.
+    // Ends the lease of NextFree: the image holds a frame. True: it completes the ring, which begins again.
     bool Deliver(Lease lease);
     void Skip(Lease lease); // the image could not take the frame; the next frame goes to the next image
 
@@ -128,7 +128,7 @@ private:
         oslib::Memory memory; // none if the application owns the pixels
         unsigned locks = 0;
         Queued queued = Queued::No;
-        std::thread::id writer; // who has it on lease
+        std::thread::id writer; // the thread that has it on lease
         bool Usable() const { return locks == 0 && queued == Queued::No && writer == std::thread::id(); }
     };
 

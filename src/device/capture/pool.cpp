@@ -63,7 +63,7 @@ void CImgMemPool::LayOut(const Plan &wanted)
     if (used) ClearInformation();
     exchange.resize(std::max(BytesOfList(count), BytesOfExchange(count)));
     completed.reserve(4 * count);
-    announced = true; // from here on the driver may hold slots, also after a failure
+    announced = true; // from here on the driver may hold slots, even after a failure
     ChangeOrUndo([this] { SendSlots(Request::AnnounceSlots); }, [this] { Withdraw(); });
     plan = wanted;
 }
@@ -99,7 +99,7 @@ void CImgMemPool::Withdraw() noexcept
     next = 0;
 }
 
-// Allocates nothing: also when there is no memory left, the driver has to let go of the slots.
+// Allocates nothing: even when there is no memory left, the driver has to let go of the slots.
 void CImgMemPool::SendSlots(Request request)
 {
     const auto count = static_cast<uint32_t>(slots.size());

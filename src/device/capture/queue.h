@@ -21,8 +21,8 @@ public:
     void Exit();  // fails without a queue
     bool Close(); // false: there was no queue
 
-    // Takes the id of an image; negative: the check sum of its frame was wrong; 0: a frame was lost. Without
-    // a queue nothing happens.
+    // Takes the id of an image; negative: the checksum of its frame was wrong; 0: a frame was lost. Without a
+    // queue nothing happens.
     void Push(int id);
 
     // All functions below may also be called without the handle's lock.
@@ -46,5 +46,5 @@ private:
 
     ImageStore &images;
     mutable std::mutex mutex;         // guards the pointer to the entries; taken before their mutex
-    std::shared_ptr<Entries> entries; // shared with those who wait
+    std::shared_ptr<Entries> entries; // shared with the calls that wait
 };

@@ -54,7 +54,7 @@ void TriggerInput::SetDebounceDelay(uint32_t delay)
 void TriggerInput::Apply(const Settings &next)
 {
     Check(next);
-    // A board starts without debouncing, and isn't told before it is wanted.
+    // A board starts without debouncing, and hears of it only when it is wanted.
     const bool debounce = next.debounceMode || settings.debounceMode;
     ChangeOrUndo([&] { Write(next, debounce); }, [&] { Write(settings, debounce); });
     settings = next;

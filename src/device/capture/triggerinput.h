@@ -32,14 +32,14 @@ public:
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    // Writes all settings, also those that haven't changed: the board may have lost its power.
+    // Writes all settings, even those that haven't changed: the board may have lost its power.
     void Apply(const Settings &next);
 
     uint32_t ReadCounter() const; // of triggers
     void ResetCounter();
 
 private:
-    uint32_t TakenDebounceModes() const; // cameras behind the SDK take more than they tell
+    uint32_t TakenDebounceModes() const; // cameras behind the SDK take more than they report
     bool CountsTriggers() const;
     void Check(const Settings &next) const;
     void Write(const Settings &next, bool debounce);

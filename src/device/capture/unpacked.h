@@ -1,4 +1,4 @@
-// For all that looks at pixels: a picture that came compressed.
+// Decompresses pictures for code that looks at pixels.
 #pragma once
 #include "device/capture/images.h"
 

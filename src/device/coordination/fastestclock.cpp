@@ -87,7 +87,7 @@ uint32_t Search(CDevice &camera, const ClockSearch &search)
         Require(!clocks.empty(), error::unspecified);
     }
 
-    // Down in strides until a short trial goes well, then thoroughly from just below the last that didn't.
+    // Down in strides until a short trial goes well, then thoroughly from just below the last that failed.
     constexpr size_t stride = 5;
     size_t i = clocks.size() - 1;
     while (i >= stride && !LosesAtMost(camera, clocks[i], quickTime, 1)) i -= stride;

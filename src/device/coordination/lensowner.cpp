@@ -35,7 +35,7 @@ double LensOwner::Celsius() const
     return sixteenths ? sixteenths / 16.0 : usual;
 }
 
-// 0 if the camera doesn't tell.
+// 0 if the camera doesn't report it.
 uint8_t ReadLensBoardType(CDevice &camera)
 {
     LensBoardBlock block;

@@ -20,8 +20,8 @@ void CDevice::SendToGroup(bool on)
     Require(JoinGroup(on), error::unspecified);
 }
 
-// Sets the camera up anew, as after unplugging, if its host now sends another picture. The event comes last,
-// so that who gets it finds the new picture.
+// Sets the camera up again, as after unplugging, if its host now sends another picture. The event comes last,
+// so that applications then find the new picture.
 void CDevice::OnHostChanged()
 {
     if (lost || !sensor->Chip().SendsOtherPicture()) return;

@@ -63,7 +63,7 @@ void SetFlash(CDevice &camera, const VxSequencerFlash &flash)
     camera.capture.flash.Apply(next);
 }
 
-// The settings on which the writes of a set depend, beside its own values.
+// The settings on which the writes of a set depend, besides its own values.
 struct Basis {
     explicit Basis(const CDevice &camera);
     bool operator==(const Basis &) const = default;

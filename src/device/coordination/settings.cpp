@@ -68,7 +68,7 @@ void CDevice::Replace(Settings next)
     Apply(std::move(next));
 }
 
-// Where the library keeps a setting of its own, the camera is told it again.
+// Settings that the library keeps are then sent to the camera again.
 void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
 {
     const Settings before = GetSettings();

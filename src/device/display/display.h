@@ -24,7 +24,7 @@ public:
     uint32_t GetWindow() const { return window; }
     void SetWindow(uint32_t id) { window = id; }
 
-    // ---- The display mode: a word, of which one bit counts as the kind.
+    // ---- The display mode: a word; one of its bits counts as the kind.
 
     static uint32_t KindOf(uint32_t mode);
     // Refuses a word that can't be had with the camera's colour mode.

@@ -40,8 +40,8 @@ public:
     ~GlView() { Stop(); }
     // Ends the drawing, and leaves the window to others. The object may live on in other hands.
     void Stop();
-    // From now on no view draws. For the end of the process, whose driver of OpenGL ends, too, when no camera
-    // can be closed any more.
+    // From now on no view draws. For a process that ends, and OpenGL's driver with it, when no camera can be
+    // closed any more.
     static void DisableDrawing();
 
     // Hands a picture over to the thread. It replaces one that hasn't been drawn yet.
@@ -55,7 +55,7 @@ public:
     void SetScaling(Scaling next);
     void SetWindow(uint32_t next);
     void SetVsync(bool on) { vsync = on; }
-    // How often the overlay is drawn anew in case its memory was written to; 0: never.
+    // How often the overlay is drawn again, in case its memory was written to; 0: never.
     void SetRefresh(std::chrono::milliseconds period);
 
     Extent PictureSize() const;

@@ -34,14 +34,14 @@ public:
 
     // The application may write to this memory as long as the overlay lives, even after its size has changed.
     uint32_t *LendMemory();
-    // An X11 pixmap to draw into, the same one until it is released. ReleaseDrawable and Update take over
-    // into the overlay what was drawn there.
+    // An X11 pixmap to draw into, the same one until it is released. ReleaseDrawable and Update copy into the
+    // overlay what was drawn there.
     uint32_t GetDrawable();
     void ReleaseDrawable();
     bool IsHeld() const { return held; }
     void Update();
 
-    // Writes the overlay as OpenGL blends it: top line first, the colours multiplied with their alpha, and 0
+    // Writes the overlay as OpenGL blends it: top line first, the colours multiplied by their alpha, and 0
     // for pixels of the key colour.
     void ApplyKeyColor(std::vector<uint32_t> &out) const;
 

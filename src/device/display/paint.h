@@ -24,7 +24,7 @@ struct Placement {
     int cutLeft = 0, cutTop = 0; // columns and lines of the result that lie before the target
 };
 
-// The picture in its own size. Fails with notSupported for pixels of which nothing is known.
+// The picture in its own size. Fails with notSupported for pixels whose layout isn't known.
 Placement AsIs(const Image &image, Rotation rotation = Rotation::None);
 
 // Paints what fits, from the target's upper left corner; the rest of the target stays as it is.

@@ -14,7 +14,7 @@
 namespace display {
 namespace {
 
-// A server that nobody holds answers within it. Frames that come meanwhile find room in their slots.
+// A server that isn't held answers within this time. Frames that come meanwhile find room in their slots.
 constexpr std::chrono::milliseconds moment{50};
 
 // Of several choices in a render mode, the one that stands first in the list counts.
@@ -62,8 +62,7 @@ Placement PlacementOf(const Image &image, uint32_t renderMode, oslib::Extent roo
     return placement;
 }
 
-// Paints a picture into the screen's memory, and tells where it goes in the window; none: it isn't seen
-// there.
+// Paints a picture into the screen's memory, and returns its place in the window; none: it isn't seen there.
 std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Painter::Order &order,
                            oslib::Extent window)
 {
@@ -94,7 +93,7 @@ struct Painter::Easel {
     void Run();
     void PaintNext(const Order &order);
 
-    std::mutex drawing; // guards the screen, also while that waits for the server
+    std::mutex drawing; // guards the screen, even while that waits for the server
     oslib::Screen screen{Log};
 
     std::mutex mutex; // guards what follows

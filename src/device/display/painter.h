@@ -16,8 +16,8 @@ public:
         int32_t x = 0, y = 0; // of the picture in its window
         bool operator==(const Order &) const = default;
     };
-    // A live picture; from the frame thread, which waits for a moment only. While the server doesn't answer,
-    // pictures are left out, but for the newest: that comes later.
+    // A live picture; from the frame thread, which waits only for a moment. While the server doesn't answer,
+    // all pictures but the newest are left out; that one comes later.
     void Show(const Image &image, const Order &order);
     // The picture is there when the call returns.
     void Render(const Image &image, const Order &order);

@@ -11,7 +11,7 @@ namespace {
 
 bool IsOneOf(uint32_t bit, uint32_t bits) { return std::has_single_bit(bit) && (bit & bits); }
 
-// Divides the middle third of a side into five cells, and tells start and size of the middle one.
+// Divides the middle third of a side into five cells, and returns start and size of the middle one.
 std::pair<int, int> MiddleOf(int start, int size)
 {
     constexpr int cells = 5;
@@ -182,7 +182,7 @@ void LensBoard::MoveTo(uint32_t target, State last)
     });
 }
 
-// For a single search a picture counts only if its whole exposure lies behind the wait.
+// For a single search a picture counts only if its whole exposure lies after the wait.
 void LensBoard::AskForValue(milliseconds wait)
 {
     const bool single = !run->continuous;

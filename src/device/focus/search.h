@@ -47,7 +47,7 @@ public:
     uint32_t Start() const { return static_cast<uint32_t>(position); } // the first position
     Answer Update(int32_t sharpness);
 
-    // With Strategy::Triggered the search begins anew at the next value.
+    // With Strategy::Triggered the search begins again at the next value.
     virtual void Trigger() {}
 
 protected:
@@ -59,7 +59,7 @@ protected:
         Position position = 0;
     };
 
-    // maxValues: after more than so many values the search gives up; 0: never.
+    // maxValues: after more values than this the search gives up; 0: never.
     Search(const Range &range, uint32_t maxValues);
 
     // First, Next and Best take the value at the last position, and return the next position.

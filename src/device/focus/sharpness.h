@@ -16,7 +16,7 @@ struct Method {
 
 bool HasSharpness(uint32_t colorMode);
 
-// The image's frame facts tell what it holds. The part is counted from where the frame's area is; what lies
+// The image's frame facts show what it holds. The part has the same origin as the frame's area; what lies
 // outside that area is cut off. Fails with notSupported for a colour mode without sharpness, and with
 // invalidParameter unless the image has room for the picture. Allocates nothing on one thread.
 double Sharpness(const Image &image, const Rect &part, const Method &method,

@@ -27,7 +27,7 @@ Storage StorageOf(CDriver &driver, Stored which, const sensor::FactoryRules &rul
     if (which == Stored::ByFactory)
         return {factory.area, factory.offset, {'B', 'A', 'D'}, rules.room, rules.firstColumn};
 
-    // Another block may stand before the list. Its fourth and fifth byte tell its length without a frame.
+    // Another block may stand before the list. Its fourth and fifth byte hold its length without a frame.
     constexpr uint32_t frame = 9;
     const auto first = driver.ReadMemory<std::array<uint8_t, 5>>(added);
     const bool other = first[0] == 'N' || first[1] == 'F' || first[2] == '1';

@@ -164,7 +164,7 @@ void HotPixels::FindAgain(bool clustersToo)
 
 // ---- On the frame thread
 
-// A search that was asked for is done with the next frame that is surely of the present origin, once the
+// A search that was asked for is done with the next frame that surely has the present origin, once the
 // adaptive correction is on.
 HotPixels::Work HotPixels::TakeWork()
 {

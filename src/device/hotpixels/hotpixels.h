@@ -31,12 +31,12 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(Settings next); // the mode loses the bits of lists that don't exist
 
-    // The origin tells where the sensor's pixels lie in a frame. With each new one the board gets its list
-    // anew. formerFrames: so many frames that are on their way may still have the former origin.
+    // The origin says where the sensor's pixels lie in a frame. With each new origin the board gets its list
+    // again. formerFrames: how many frames on their way may still have the former origin.
     void SetOrigin(const sensor::Origin &next, size_t formerFrames);
     void SetGainFactor(uint32_t percent) { gainPercent = percent; }
 
-    // The application's list, and the camera's: that of the factory with the one stored there since.
+    // The application's list, and the camera's: the factory's, with the one that applications stored there.
     const std::optional<List> &UserList() const { return userList; }
     const std::optional<List> &CameraList() const { return cameraList; }
     void SetUserList(std::optional<List> list) { SetList(userList, std::move(list)); }
@@ -60,7 +60,7 @@ private:
         std::shared_ptr<const Repairs> repairs; // null: there are none
         Settings settings;
         bool find = true, findClusters = true; // in the next frame only
-        // So many of the next frames may have the former origin. After them pixels are looked for once more.
+        // How many of the next frames may have the former origin. After them pixels are looked for once more.
         size_t doubtful = 0;
     };
 
@@ -82,7 +82,7 @@ private:
     std::atomic<uint32_t> gainPercent = 100;
     // Only the frame thread uses these two.
     std::unique_ptr<hotpixels::Corrector> corrector;
-    bool correctsOutside = false; // it is that of the SDK, else the library's own
+    bool correctsOutside = false; // it is the SDK's, else the library's own
     mutable std::mutex mutex;     // guards what follows, and is never held while a frame is worked on
     Work work;
     Spots found, clusters;

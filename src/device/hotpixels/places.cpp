@@ -15,9 +15,8 @@ int SizeOf(const Origin::Axis &axis)
     return size;
 }
 
-// Where a pixel lies in what is read out. Beside a single area there are places, too, as a shift may still
-// bring their pixels into the frame. A board that repeats lines would take such a place for one of another
-// line.
+// Where a pixel lies in what is read out. Pixels outside a single area have places, too, as a shift may still
+// bring them into the frame. A board that repeats lines would take such a place for one of another line.
 std::optional<int> InStrips(int place, const Origin::Axis &axis, Counted counted)
 {
     const bool single = axis.strips.size() == 1 && (!axis.repeats || counted == Counted::InFrame);

@@ -29,8 +29,8 @@ public:
     virtual std::pair<double, double> Exposures() const = 0; // the least and the most
 };
 
-// Finds the right exposures by itself, or fails with incompatibleSetting. brightExposure is where it begins
-// to search for that of the bright frames; afterwards it holds where the next pass shall begin.
+// Finds the right exposures by itself, or fails with incompatibleSetting. brightExposure: where to begin the
+// search for the exposure of bright frames; afterwards, where the next pass should begin.
 Columns MeasureColumns(FrameSource &source, double &brightExposure);
 
 } // namespace noise

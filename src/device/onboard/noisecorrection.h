@@ -9,7 +9,7 @@ namespace noise {
 
 using Entries = std::vector<devicedriver::NoiseCommand::Entry>;
 
-// The entries of the factory's second table, or on USB cameras without that, of its first. Fails with
+// The entries of the factory's second table, or, on USB cameras that lack it, of its first. Fails with
 // notCalibrated if there is none.
 Entries FactoryEntries(CDriver &driver, bool usb);
 
@@ -37,7 +37,7 @@ public:
     void SwitchOn(const Entries &entries);
     void SwitchOff();
     void Forget(); // the board may have lost what it had
-    bool IsOn();   // as the board tells
+    bool IsOn();   // as the board reports
 
 private:
     void Switch(bool next);

@@ -14,7 +14,7 @@ inline constexpr uint8_t forced = 0x01;   // only a forced calibration replaces 
 inline constexpr uint8_t disabled = 0x80; // it is not to be used
 
 std::optional<uint8_t> FlagsOf(CDriver &driver, Table table); // empty: there is no such table
-// Fails with notCalibrated if there is no table, and with structureSize if it has more bytes than "most".
+// Fails with notCalibrated if there is no table, and with structureSize if it has more bytes than "max".
 std::vector<std::byte> Read(CDriver &driver, Table table, size_t max);
 // After a failure there is no table.
 void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_t flags = 0);

@@ -115,7 +115,7 @@ uint32_t Sequencer::Take(const Values &values)
     return quantities;
 }
 
-// Makes sets anew that were recorded with other settings of the sensor. Their values stay as they were
+// Records sets again that were recorded with other settings of the sensor. Their values stay as they were
 // stored, even if the camera can't keep to them now.
 void Sequencer::Renew()
 {
@@ -187,8 +187,8 @@ Value Sequencer::GetValue() const
 
 // ---- Files
 
-// The camera takes the values of one set after the other, so that they can be recorded. Only then all sets
-// are sent to its sequencer. Afterwards the camera keeps the values of the last set, but only of quantities
+// The camera takes the values of one set after the other, so that they can be recorded. Only then are all
+// sets sent to its sequencer. Afterwards the camera keeps the values of the last set, but only of quantities
 // that all sets have: in a set without a value, the camera's own shows.
 void Sequencer::Load(const char *file)
 {

@@ -1,6 +1,6 @@
 // The camera's sequencer takes another set of settings for each frame. The camera gets a set as register
-// writes. These depend on the pixel clock and the picture's size, so they are made anew when the settings
-// change. All that the camera was told is kept here, to be told again when it comes back.
+// writes. These depend on the pixel clock and the picture's size, so they are made again when the settings
+// change. All that was sent to the camera is kept here, to be sent again when it comes back.
 #pragma once
 #include "devicedriver/abilityrecords.h"
 #include "devicedriver/cdriver.h"
@@ -33,7 +33,7 @@ using Paths = std::array<Path, pathCount>;
 struct Content {
     devicedriver::RegisterBus bus{};
     std::vector<devicedriver::RegisterAccess> accesses;
-    std::vector<std::byte> quantities; // requests that write board records, one behind the other
+    std::vector<std::byte> quantities; // requests that write board records, one after the other
     std::vector<std::byte> flash;      // an IoRecord
     double frameTime = 0;              // ms that a frame takes with this set
     std::any basis;                    // the settings on which the writes depend; only the Camera reads it
@@ -70,7 +70,7 @@ public:
     bool IsSupported() const { return camera->BoardAbilities() & devicedriver::SequencerCommand::ability; }
     bool IsInUse() const { return state.mode != Mode::Off; }
     void SwitchOff();       // the sets stay
-    void Restore();         // tells everything to a camera that came back
+    void Restore();         // sends everything to a camera that came back
     void OnSensorChanged(); // the sensor's settings have changed
     // Makes a change of several settings, and hears of it once.
     void BatchChanges(const std::function<void()> &change);
@@ -98,7 +98,7 @@ public:
     void Load(const char *file); // whole or not at all
     void Save(const char *file, const std::string &model) const;
 
-    // What the firmware tells and takes; the library only passes it on.
+    // What the firmware reports and takes; the library only passes it on.
     uint32_t Capabilities() const;
     uint32_t FirmwareStatus() const;
     void SendSetCommand() const;

@@ -49,7 +49,7 @@ VxLutSupport SupportOf(const CurveSettings &settings, const CurveFacts &facts)
     return support;
 }
 
-// What the old functions have always told: most cameras take only the gamma.
+// What the old functions have always reported: most cameras take only the gamma.
 uint32_t OldState(uint32_t what, const CurveSettings &settings, const CurveFacts &facts)
 {
     const Table table = facts.TableKind();

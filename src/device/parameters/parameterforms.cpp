@@ -79,8 +79,8 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
 }
 
 // ---- The record. Its body and its extension each lie behind a mark in a slot of their own. A third part
-// fills the rest of the extension's slot; older sets lack it. Each begins with its size and ends with a check
-// sum. Free bytes have all bits set, so older sets hold no value for a later row.
+// fills the rest of the extension's slot; older sets lack it. Each begins with its size and ends with a
+// checksum. Free bytes have all bits set, so older sets hold no value for a later row.
 
 namespace {
 
@@ -151,7 +151,7 @@ bool ReadPart(CDriver &driver, uint32_t offset, const Part &part, StoredRecord &
     return true;
 }
 
-// Gives the part its size and check sum, and returns what its slot is to hold.
+// Gives the part its size and checksum, and returns what its slot is to hold.
 std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
 {
     record.Put(part.place, part.sizeBytes, part.size);

@@ -321,8 +321,8 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     return rows;
 }
 
-// Some values are offered only beside certain others. What a set holds must not follow from those that the
-// camera has at present, so a fresh camera is asked.
+// Some values are offered only together with certain others. What a set holds must not follow from the values
+// that the camera has at present, so a fresh camera is asked.
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     std::vector<Row> rows;

@@ -15,7 +15,7 @@ std::optional<Slot> SlotOf(const std::string &name)
 bool HasUserSets(CDevice &camera) { return camera.driver.GetFeatures() != nullptr; }
 uint32_t UserSetOf(Slot slot) { return slot.offset == firstSlot.offset ? 1 : 2; }
 
-// Only the set itself tells whether its values replace the defaults or the present settings. Partial readout
+// Only the set itself says whether its values replace the defaults or the present settings. Partial readout
 // goes with few other settings, so it always begins with the defaults.
 void LoadWith(CDevice &camera, const std::function<void(ParameterSet &)> &read)
 {

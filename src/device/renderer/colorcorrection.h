@@ -11,7 +11,7 @@ namespace renderer {
 class ColorCorrection {
 public:
     // Takes the sensor's matrices, and the VX_COLOR_CORRECTION_... modes that it offers. A chosen mode that
-    // is no longer offered, as the host of a watched camera sends grey, is off until it is offered again.
+    // is no longer offered, once the host of a watched camera sends grey, is off until it is offered again.
     void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices);
     uint32_t GetSupported() const { return supported; } // 0: the camera has no colours to correct
 
@@ -30,7 +30,7 @@ public:
     double GetSaturationV() const { return settings.saturationV; }
 
     struct Settings {
-        uint32_t mode = 0; // without the bits that tell of a factor or a matrix
+        uint32_t mode = 0; // without the bits for a factor or a matrix
         Matrix ownMatrix = identity;
         double factor = 1, saturationU = 1, saturationV = 1;
         bool operator==(const Settings &) const = default;

@@ -1,4 +1,4 @@
-// Prepares raw frames for their conversion. The thread that needs a line asks for it, and only then it is
+// Prepares raw frames for their conversion. The thread that needs a line asks for it, and only then is it
 // repaired or unpacked. The frame itself stays as it is.
 #pragma once
 #include "device/renderer/colormodes.h"

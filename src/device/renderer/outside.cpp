@@ -85,7 +85,7 @@ void Widen(const uint8_t *from, uint8_t *to, const ImageDescriptor &image)
         fill([=](size_t x) { return OfBytes(from, x) << 8 | noColor; });
 }
 
-// The SDK's library makes pixels opaque. In our pictures the fourth sample is 0, whoever has made them.
+// The SDK's library makes pixels opaque. In our pictures the fourth sample is always 0.
 void ClearFourthSamples(const Pixels &picture, const PixelLayout &layout, Strips &strips)
 {
     strips.ForEach(0, [&](const Strip &strip) {

@@ -4,7 +4,8 @@
 #include "devicedriver/requests.h"
 #include <span>
 
-// Sends the data to whom the header names. The answer, where one is wanted, is no longer than the data.
+// Sends the data to the adapter or camera that the header names. The answer, if one is wanted, is at most as
+// long as the data.
 void AskNetwork(devicedriver::Request request, devicedriver::NetworkHeader whom,
                 std::span<const std::byte> data, std::span<std::byte> answer = {});
 

@@ -9,7 +9,7 @@ namespace imagefile {
 enum class Type : uint32_t { Bmp = VX_FILE_BMP, Jpeg = VX_FILE_JPEG, Png = VX_FILE_PNG, Raw = VX_FILE_RAW };
 
 // Quality counts for JPEG and PNG: 1 to 100; 0 or UINT32_MAX mean 75. A PNG loses nothing, but is packed less
-// tightly with a higher one.
+// tightly with a higher quality.
 void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality = 0);
 
 // A picture read from a file, its lines without gaps.

@@ -13,7 +13,7 @@ enum class Filter : uint8_t {
     Gradient,      // Bayer: at the pixel, corrected by the gradients of its own colour
     Cell,          // Bayer: at the pixel from its direct neighbours, green in the middle of four
     YCbCr,         // Cb Y Cr Y
-    Bgr,           // finished colours
+    Bgr,           // processed colours
 };
 
 inline constexpr int neighbourLines = 2; // that the filters of a mosaic read above and below a line pair
@@ -63,7 +63,7 @@ struct ToneTables {
 
     Addends color8[3][below + above], color10[3][1024], color12[3][4096];
     NarrowAddends lookedUp[3][256];   // color8 in the narrow form
-    NarrowAddends calculated[3][256]; // what curve8 and matrixFixed come to; rounded otherwise than lookedUp
+    NarrowAddends calculated[3][256]; // what curve8 and matrixFixed come to; rounded unlike lookedUp
     uint32_t grey8[3][256], grey10[3][1024], grey12[3][4096];
 };
 
@@ -81,7 +81,7 @@ struct Job {
     int elements; // of a target pixel
     bool redFirst, mirrored;
     // Most columns are handled this many at a time: there curves and matrix are calculated. In the few
-    // columns that remain at the edges they are looked up, which rounds otherwise. 0: look up everywhere.
+    // columns that remain at the edges they are looked up, which rounds differently. 0: look up everywhere.
     int step;
     const ToneTables &tables;
 };
@@ -128,7 +128,7 @@ struct LumaPart {
 
 struct SharpnessJob {
     Measure measure;
-    int columns, step;               // the positions lie in so many columns, step pixels apart
+    int columns, step;               // how many columns of positions there are, step pixels apart
     const uint8_t *pixels = nullptr; // of the first position
     ptrdiff_t pitch = 0, plane = 0;  // plane: from one colour's plane to the next
     int elementBytes = 0, elements = 0;
@@ -141,13 +141,13 @@ struct Loops {
     // Finds the pixels of line y that stand out, writes their columns and returns their number. Line y is the
     // middle one of the five.
     int (*findOutliers)(const OutlierJob &, const uint8_t *const (&lines)[5], int y, int *columns);
-    // Converts the lines from top, which is even, up to bottom, without that. "lines" begins with the
+    // Converts the lines from top, which is even, to the one before bottom. "lines" begins with the
     // neighbourLines above top, and has whole pairs of lines.
     void (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);
     // Writes a sharpened line; "own" is a copy of the old one.
     void (*sharpen)(const EdgeJob &, const uint8_t *above, const uint8_t *own, const uint8_t *below,
                     uint8_t *out);
-    // Adds up the windows whose positions lie in the lines from top up to bottom, without that.
+    // Adds up the windows whose positions lie in the lines from top to the one before bottom.
     SharpnessSums (*sumWindows)(const SharpnessJob &, int top, int bottom);
 };
 extern const Loops portableLoops, sse41Loops, avx2Loops, avx512Loops;

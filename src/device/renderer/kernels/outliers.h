@@ -20,12 +20,12 @@ template <class Value> INLINE Value Beyond(Value own, Value a, Value b, Value c,
 template <class Sample, bool Bayer>
 int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int y, int *found)
 {
-    // A type of which every instruction set can compare many at a time.
+    // Every instruction set can compare many values of this type at a time.
     using Lane = std::conditional_t<sizeof(Sample) == 1, uint8_t, int16_t>;
     constexpr int chunk = 256, far = Bayer ? 2 : 1;
     const auto mean = [](Sample a, Sample b) INLINED { return static_cast<Lane>((a + b + 1) >> 1); };
     const auto sum = [](Sample a, Sample b) INLINED { return a + b; };
-    // With this distance from the rounded means, a pixel can be at most so far from the exact sums.
+    // With this distance from the rounded means, a pixel can be at most this far from the exact sums.
     const auto atMost = [](Lane rough) INLINED { return static_cast<uint16_t>(2 * rough + 1); };
     // Negative where a pixel stands out.
     const auto margin = [slope = job.slope, offset = job.offset](uint32_t sample, uint32_t distance) INLINED {

@@ -26,8 +26,8 @@ void Rescale(const uint8_t *line, uint8_t *out, int n, int from, int to)
     Shift<uint16_t, uint16_t>(line, out, n, from - to, to - from);
 }
 
-// Sharpens samples of so many bits, which lie in their elements from bit "first" on. Whole: a sample fills
-// its element. Sum has room for the greatest sample times strength + 9, Product for that times the factor.
+// Sharpens samples that lie in their elements from bit "first" on. Whole: a sample fills its element. Sum has
+// room for the greatest sample times strength + 9, Product for that times the factor.
 template <class Element, class Sum, class Product, bool Whole>
 void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, int first, int bits)
 {

@@ -1,4 +1,4 @@
-// Pixel loops that tell how sharp a picture is: lines become luma, and a window slides over the last few.
+// Pixel loops that measure how sharp a picture is: lines become luma, and a window slides over the last few.
 #pragma once
 #include "device/renderer/kernels/kernels.h"
 #include <immintrin.h>
@@ -6,7 +6,7 @@
 namespace renderer {
 namespace {
 
-constexpr int maxPositions = 2048; // the squared gradients of so many positions add up to 31 bits
+constexpr int maxPositions = 2048; // the squared gradients of this many positions add up to 31 bits
 constexpr int windowLines = 4;
 
 #if VX_REGISTER >= 32
