@@ -1,6 +1,6 @@
-// The pixel loops of one instruction set. Each set's source includes this file with VX_LOOPS, the
-// name of its loops, and VX_REGISTER, the bytes of its registers. No inline function of the standard
-// library is used in here: the linker might keep one set's copy for all.
+// The pixel loops of one instruction set. Each set's source includes this file with VX_LOOPS, the name of its
+// loops, and VX_REGISTER, the bytes of its registers. No inline function of the standard library is used in
+// here: the linker might keep one set's copy for all.
 #pragma once
 #include "device/renderer/kernels/layouts.h"
 #include "device/renderer/kernels/outliers.h"
