@@ -27,7 +27,7 @@ class CDevice final : public std::enable_shared_from_this<CDevice>,
                       public CameraWatcher,
                       private CaptureEvents {
 public:
-    // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle. `prepare`
+    // Opens the camera that the selector names, as vx_InitCamera takes it, and returns its handle. `prepare`
     // may change the camera before anybody else reaches it; its failure is ignored.
     static int Open(uint32_t selector, uint32_t window = 0, void (*prepare)(CDevice &) = nullptr);
     // Ends all that runs and frees the handle. The caller holds the handle's lock.

@@ -18,7 +18,7 @@ std::optional<uint8_t> FlagsOf(CDriver &driver, Table table); // empty: there is
 std::vector<std::byte> Read(CDriver &driver, Table table, size_t max);
 // After a failure there is no table.
 void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_t flags = 0);
-void Clear(CDriver &driver, Table table);   // leaves another table alone that lies in its place
+void Clear(CDriver &driver, Table table);   // leaves alone another table that lies in its place
 void SetDisabled(CDriver &driver, bool on); // of the measured one
 
 // Answers VX_FEATURE_READ_FPN_TABLE, VX_FEATURE_WRITE_FPN_TABLE and VX_FEATURE_CLEAR_FPN_TABLES, which are

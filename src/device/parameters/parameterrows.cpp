@@ -377,7 +377,8 @@ uint32_t BoardWordOf(const sensor::Setup &setup)
     return word;
 }
 
-// Works out what a set doesn't name of the area, so that the picture shows the same part of the scene.
+// Works out the parts of the area that a set doesn't name, so that the picture shows the same part of the
+// scene.
 Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
 {
     const auto [x, y] = FactorsOf(set.sensor.binning, set.sensor.subsampling);
