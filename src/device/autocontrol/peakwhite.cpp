@@ -100,7 +100,7 @@ void PeakWhiteSearch::Rest(const Trial &at)
 bool PeakWhiteSearch::Rests(const PeakWhite &set, const Trial &here)
 {
     if (dark || bright || !rest || !rest->IsAt(here.exposure)) return false;
-    // Where no exposure is right, noise alone may change the share by much. So "once" doesn't begin anew.
+    // Where no exposure is right, noise alone may change the share by much. So "once" doesn't begin again.
     const double tolerance = set.mode == VX_AUTO_ONCE  ? PeakWhite::all
                              : set.IsRight(rest->seen) ? set.hysteresis
                                                        : set.hysteresis + PeakWhite::all / 100.0;

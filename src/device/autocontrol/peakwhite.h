@@ -26,7 +26,7 @@ struct PeakWhite {
     }
     void Check() const;
 
-    // What a picture tells; nothing if it has no samples to count.
+    // What a picture shows; nothing if it has no samples to count.
     struct Measurement {
         double excess = 0;  // of the share of white pixels over the reference
         double stretch = 1; // if they are too few: so many times the light would make enough pixels white

@@ -13,7 +13,7 @@ enum Color : size_t { red, green, blue };
 constexpr int onceSteps = 12;
 constexpr int maxReversals = 10; // of gains that follow one another, and might go round in circles
 
-// A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
+// A picture that is too dark or burnt out says nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.
 bool ShowsColor(double darkest, const Rgb &means, bool hasShown)
 {
@@ -130,7 +130,8 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const Co
                       : StepTemperature(settings, colors, dials, means, seen);
 }
 
-// Counted from the other end it is a picture like any other. Only what is told of it counts as it looks.
+// Counted from the other end, a negative is a picture like any other. Only what applications see is counted
+// as it looks.
 CAutoWBCtrl::Adjustment CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGains &colors,
                                                       const Dials &dials, Rgb means, Rendering rendering)
 {
@@ -189,7 +190,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const C
         const bool isGrey = hasMin && seen.Tint() <= settings.hysteresis;
         if (!search.best || (hasMin && seen.Tint() < search.best->Tint())) search.best = seen;
 
-        // White tells only that there is at least so much of a colour.
+        // White only means that there is at least so much of a colour.
         const int64_t missing =
             channels[color].measured > 250
                 ? -table[gain] / 3

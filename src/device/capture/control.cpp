@@ -197,7 +197,7 @@ bool CaptureControl::Stop()
         state = Stopped;
     }
     // A camera that went has stopped by itself. But a wait is also interrupted when a camera is closed that
-    // is still there, so we tell it, and don't wait for an answer.
+    // is still there, so it gets the request, but we don't wait for an answer.
     CaptureRequest request{capture::stop, 1, 1, UINT32_MAX, 0};
     CodeOf([&] { driver.Control(devicedriver::Request::Capture, request); });
     return true;

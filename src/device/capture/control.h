@@ -1,5 +1,5 @@
 // The capture protocol: the driver's configuration, the requests that start and stop capture, and the thread
-// that reads what the driver tells. Requests are made one after another, under the handle's lock.
+// that reads what the driver reports. Requests are made one after another, under the handle's lock.
 #pragma once
 #include "device/capture/timeouts.h"
 #include "devicedriver/capturerecords.h"

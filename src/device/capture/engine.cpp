@@ -100,8 +100,8 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
     Require(!control.IsInterrupted(), error::noCamera);
     Require(initialized, error::unspecified);
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
-    // A single picture ends a running capture that has brought a frame. Who asks anew behind a change isn't
-    // refused either.
+    // A single picture ends a running capture that has brought a frame. Nor is a caller refused
+    // that asks again after a change.
     const bool single = next == RequestedCapture::Single,
                again = asked.capture == RequestedCapture::Single && asked.begunAnew;
     Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
@@ -185,7 +185,7 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
     Require(code == error::none, code);
 }
 
-// If chip or driver refuse a trigger that has waited for this stop, the next capture tells of it.
+// If chip or driver refuse a trigger that has waited for this stop, the next capture reports it.
 void CCaptureEngine::StopCapture()
 {
     frames.AwaitRest();
@@ -438,7 +438,7 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
     const uint32_t moreColumns = facts.frames.extraColumns + picture.padding.before + picture.padding.after;
     const uint32_t moreLines = facts.frames.extraLines + picture.padding.linesBelow;
-    // Where three samples of 16 bits are asked for, cameras behind the SDK may send a fourth beside them. All
+    // Where three samples of 16 bits are asked for, cameras behind the SDK may send a fourth, too. All
     // other substitutes take no more room than the plain type.
     const bool filled = facts.IsBehindSdk() && formats::Find(picture.pixelType)->bitsPerPixel == 48;
     const formats::PixelType type = filled ? formats::PixelType::RGBa12 : picture.pixelType;
@@ -477,7 +477,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
 }
 
-// Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.
+// Cuts the memory for raw frames to the picture and tells driver and frame thread.
 void CCaptureEngine::LayOut()
 {
     const CImgMemPool::Plan plan = PlanMemory();

@@ -1,7 +1,7 @@
 // From a capture request to the delivered picture. Calls that change capture are made under the camera's
-// handle lock; queries may come from any thread. One thread delivers frames, one reads what the driver tells,
-// and a third waits for its event Notify, which no present driver has. None of them ever waits for the
-// handle's lock.
+// handle lock; queries may come from any thread. One thread delivers frames, one reads what the driver
+// reports, and a third waits for its event Notify, which no present driver has. None of them ever waits for
+// the handle's lock.
 #pragma once
 #include "device/capture/flash.h"
 #include "device/capture/frames.h"
@@ -64,7 +64,7 @@ public:
         explicit CaptureBlocker(CCaptureEngine &capture) : capture(capture) { capture.BlockCapture(); }
         ~CaptureBlocker() { capture.UnblockCapture(); }
         CaptureBlocker(const CaptureBlocker &) = delete;
-        // The last step of a change: the destructor can't tell of a failure.
+        // The last step of a change: the destructor can't report a failure.
         void ResumeOrThrow() { capture.BeginAgain(true); }
 
     private:
@@ -250,7 +250,7 @@ private:
     void FitOwnImage();
     void DescribeFrames(CapEng::FrameThread::Delivery &delivery) const;
     void LayOut();
-    // Sets the picture, or the room for it, and lays the slots out anew. After a failure all is as before.
+    // Sets the picture, or the room for it, and lays the slots out again. After a failure all is as before.
     template <class Setting> void Change(Setting &setting, const Setting &next);
 
     CDriver &driver;
@@ -259,7 +259,7 @@ private:
 
     CaptureFacts facts;
     bool initialized = false;
-    bool laidOut = false; // the slots and all who use them fit the picture
+    bool laidOut = false; // the slots, and all that use them, fit the picture
     Picture picture;
     std::optional<Room> room; // none until the first set-up has read it from the settings
     CapEng::TimeoutRules rules;

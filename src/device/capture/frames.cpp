@@ -18,7 +18,7 @@ using namespace devicedriver;
 constexpr uint8_t requestRefused = 180;
 constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_CHECKSUM, VX_LOST_INCOMPLETE,
                                VX_LOST_TIMEOUT, VX_LOST_OTHER_FORMAT, VX_LOST_DROPPED, VX_LOST_TRANSFER,
-                               // Classes that only drivers tell.
+                               // Classes that only drivers report.
                                requestRefused, 160, 165, 176, 177, 178, 192, 208, 217, 226, 227, 230};
 
 constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
@@ -57,7 +57,7 @@ renderer::CameraStatistics StatisticsOf(const ImageInformation &information)
 
 } // namespace
 
-// How far a trailer's counter of 24 bits has come since the last frame. The bit above them tells of a reset.
+// How far a trailer's counter of 24 bits has come since the last frame. The bit above them shows a reset.
 uint32_t FrameThread::Counter::Advance(uint32_t value)
 {
     constexpr uint32_t reset = 1 << 24, mask = reset - 1;
@@ -295,7 +295,7 @@ bool FrameThread::IsDamaged(const CImgMemPool::Slot &slot) const
     return Crc32({slot.image, delivery.imageBytes}) != trailer->crc;
 }
 
-// The camera's trailer replaces what the driver tells of the frame.
+// The camera's trailer replaces the driver's facts about the frame.
 void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &information)
 {
     ImageTrailer trailer;
@@ -343,7 +343,7 @@ void FrameThread::Announce(const Outcome &outcome)
     if (outcome.ringComplete) events.OnCapture(CaptureEvent::SequenceComplete, 0);
 }
 
-// An event comes when what it tells of can be seen.
+// An event comes when what it reports can be seen.
 void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail, bool here)
 {
     RecordCaptureError(errorClass, detail);

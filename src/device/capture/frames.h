@@ -1,5 +1,5 @@
-// The thread that brings each frame from the driver's slot into an image of the application, and tells those
-// who wait for the frame. It holds no lock while it converts or while code of the application runs.
+// The thread that brings each frame from the driver's slot into an image of the application, and wakes the
+// threads that wait for the frame. It holds no lock while it converts or while code of the application runs.
 #pragma once
 #include "device/capture/cameraimages.h"
 #include "device/capture/control.h"
@@ -22,7 +22,7 @@ class FrameThread {
 public:
     // What the frames are and what they are to become. Everything here changes only under a Rest.
     struct Delivery {
-        renderer::ImageDescriptor conversion; // but for the buffers
+        renderer::ImageDescriptor conversion; // without the buffers
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
         bool toOwnImage = false;              // of the library, in place of the ring
