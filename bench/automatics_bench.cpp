@@ -1,5 +1,5 @@
-// What the automatics add to the road of a 5-megapixel frame: the meter's share, with every fifth frame its
-// turn. Compare with Road/5MP.
+// What the automatics add to the road of a 5-megapixel frame: the meter's share, as it measures every fifth
+// frame. Compare with Road/5MP.
 #include "device/autocontrol/meter.h"
 #include <benchmark/benchmark.h>
 

@@ -1,4 +1,4 @@
-// What the road of a frame costs beside the bare conversion of the same frames. The simulated camera writes
+// What the road of a frame costs besides the bare conversion of the same frames. The simulated camera writes
 // each slot once and then sends it as it is, so that nothing is measured but the road.
 #include "../tests/capturecamera.h"
 #include "core/jpeg.h"

@@ -205,7 +205,7 @@ void MeasureHotPixels(benchmark::State &state, const InstructionSet &set, Known 
     state.counters["conversions"] = ours.seconds / bare.seconds;
 }
 
-// The sharpness of a whole picture, beside the conversion that made it.
+// The sharpness of a whole picture, compared with the conversion that made it.
 void MeasureSharpness(benchmark::State &state, const InstructionSet &set)
 {
     Conversion conversion(kinds[0], set, false);

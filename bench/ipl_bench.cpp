@@ -1,4 +1,4 @@
-// What a picture by the SDK's image-processing library costs beside that library's own time.
+// What a picture by the SDK's image-processing library costs besides that library's own time.
 #include "device/renderer/engine.h"
 #include "devicedriver/talvo/ipl.h"
 #include "formats/sdkformats.h"

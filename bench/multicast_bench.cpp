@@ -1,5 +1,5 @@
 // What watching costs: 5 megapixels at 30 frames a second over the loopback interface, as processor time of
-// the receiving thread, beside that of receiving the same packets and throwing them away.
+// the receiving thread, compared with that of receiving the same packets and throwing them away.
 #include "devicedriver/multicast/assembler.h"
 #include "devicedriver/multicast/listener.h"
 #include "devicedriver/simulation/stream.h"

@@ -1,4 +1,4 @@
-// What it costs to paint a picture of five megapixels, beside its conversion on one thread.
+// What it costs to paint a picture of five megapixels, compared with its conversion on one thread.
 #include "device/display/paint.h"
 #include "device/renderer/engine.h"
 #include "oslib/time.h"
@@ -8,7 +8,7 @@ namespace {
 
 constexpr int width = 2448, height = 2048;
 
-// Painting and conversion take turns, so that a busy machine slows them alike. The time told is that of
+// Painting and conversion take turns, so that a busy machine slows them alike. The time reported is that of
 // painting.
 void Paint(benchmark::State &state, uint32_t colorMode, display::Placement placement)
 {

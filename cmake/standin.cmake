@@ -25,4 +25,4 @@ file(GLOB own CONFIGURE_DEPENDS sdk/*.cpp)
 
 add_standin(orvo_talvo talvo/api/lib/x86_64 ${own} ${shared})
 add_standin(orvo_talvo_ipl talvo/ipl/lib/x86_64 sdk/ipl/entries.cpp)
-add_dependencies(orvo_talvo orvo_talvo_ipl) # whoever builds the first gets both
+add_dependencies(orvo_talvo orvo_talvo_ipl) # building the first builds both

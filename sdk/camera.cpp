@@ -77,7 +77,7 @@ Range Camera::RangeOf(const Feature &feature)
             const Number taken = NumberOf(&feature == size ? axis.offset : axis.size);
             range.max = OnStep(std::floor(size->range.max / Reduction(axis)) - taken, range);
         }
-    if (feature.name == "Gain" && !feature.saidAnew && !Get("GainSelector").text.ends_with("All"))
+    if (feature.name == "Gain" && !feature.isConfigured && !Get("GainSelector").text.ends_with("All"))
         range.max = 4;
     if (feature.name == "AcquisitionFrameRate" && NumberOf("CoupledTimes"))
         range.max = std::clamp(1e6 / NumberOf("ExposureTime", 1), range.min, range.max);
@@ -122,7 +122,7 @@ void Camera::Refresh(const std::string &name)
         Set(name, {Number(LevelOf("Line0") | LevelOf("Line1") << 1 | LevelOf("Line2") << 2 |
                           LevelOf("Line3") << 3)});
     if (name == "PayloadSize") Set(name, {Number(GetPlan().shot->Bytes())});
-    if (name == "DeviceLinkCalculatedThroughput" && !Find(name)->saidAnew)
+    if (name == "DeviceLinkCalculatedThroughput" && !Find(name)->isConfigured)
         Set(name, {std::floor(GetPlan().shot->Bytes() / GetPlan().frameTime)});
 }
 

@@ -51,7 +51,7 @@ private:
     void OperateFile();
     void OperateI2c();
 
-    // What the features say about frames; worked out anew after each change.
+    // What the features say about frames; worked out again after each change.
     struct Plan {
         std::shared_ptr<const Shot> shot;
         double frameTime, exposure, delay; // s

@@ -42,7 +42,7 @@ struct Descriptor : Object {
     std::string id;
 };
 
-// A camera as it was found. It lives until an update tells that the camera is lost.
+// A camera as it was found. It lives until an update reports that the camera is lost.
 struct DeviceDescriptor : Descriptor {
     explicit DeviceDescriptor(std::shared_ptr<Camera> camera);
     int32_t AccessStatus() const;

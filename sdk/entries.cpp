@@ -51,7 +51,7 @@ std::string In(const char *text, size_t size)
     return text;
 }
 
-// Without a buffer only the size is told.
+// Without a buffer only the size is returned.
 template <class Item> void CopyOut(const Item *items, size_t count, Item *buffer, size_t *size)
 {
     Require(std::exchange(Out(size), count) >= count || !buffer, Code::bufferTooSmall,
@@ -210,7 +210,7 @@ TALVO_ENTRIES(DECLARE, REFUSE)
     {                                                                                                        \
         return Answer(#name, [&] { __VA_ARGS__; });                                                          \
     }
-// Those that tell a value or a text about the object behind the handle `it`.
+// Those that return a value or a text about the object behind the handle `it`.
 #define VALUE(name, Type, ...) ENTRY(name, (Handle it, Type * out), Out(out) = Type(__VA_ARGS__))
 #define TEXT(name, ...)                                                                                      \
     ENTRY(name, (Handle it, char *text, size_t *size), CopyOut(std::string(__VA_ARGS__), text, size))

@@ -128,7 +128,7 @@ std::optional<Camera::Frame> Camera::TakeFrame()
         lastEdge = edge;
         framesLeft = plan->framesOfTrigger - 1;
     }
-    readyAt = now - due > plan->frameTime ? now : due; // who fetches frames late doesn't get all at once
+    readyAt = now - due > plan->frameTime ? now : due; // late callers don't get all at once
     if (plan->single) acquiring = false;
     sent++;
     return Frame{frames++, plan->triggered && due ? due : readyAt, settings.lose && sent % settings.lose == 0,

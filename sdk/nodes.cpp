@@ -98,13 +98,14 @@ void Features::Add(Life life, const std::vector<Row> &rows, const std::string &s
     std::optional<settings::Ini> ini;
     if (!section.empty()) ini.emplace(settings::Folder() / "simulation.ini");
     for (const Row &row : rows) {
-        const std::optional<std::string> anew = ini ? ini->Get(section.c_str(), row.name) : std::nullopt;
-        const std::string &text = anew ? *anew : row.text;
+        const std::optional<std::string> configured =
+            ini ? ini->Get(section.c_str(), row.name) : std::nullopt;
+        const std::string &text = configured ? *configured : row.text;
         if (text.empty()) continue;
         Feature feature{row.kind, row.name, row.selectors, life};
         Describe(feature, row.text);
-        if (anew) Describe(feature, *anew);
-        feature.saidAnew = anew.has_value();
+        if (configured) Describe(feature, *configured);
+        feature.isConfigured = configured.has_value();
         features.emplace(row.name, std::move(feature));
     }
 }

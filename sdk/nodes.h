@@ -43,7 +43,7 @@ struct Feature {
     std::vector<const char *> selectors;
     Life life;
     enum { Always, Unlocked, Never } writable = Always;
-    bool saidAnew = false; // by simulation.ini
+    bool isConfigured = false; // by simulation.ini
     Range range = {};
     std::vector<std::string> entries = {};
     std::vector<Number> valid = {}; // where a list stands in place of a step
@@ -77,7 +77,7 @@ public:
     void Set(std::string_view name, Value value);
     void Set(std::string_view name, const std::string &selected, Value value);
 
-    // A section of simulation.ini may say each row anew.
+    // A section of simulation.ini may change each row.
     void Add(Life life, const std::vector<Row> &rows, const std::string &section = {});
 
 protected:

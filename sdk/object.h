@@ -24,7 +24,7 @@ class Object;
 // Never destroyed: the SDK may be called while the process ends.
 struct World {
     std::mutex mutex; // held during each call, except while that waits for a frame or draws it
-    std::condition_variable_any changed; // tells who waits for a frame that it may be due at another time now
+    std::condition_variable_any changed; // an awaited frame may be due at another time now
     std::unordered_map<Handle, Object *> objects;
     uintptr_t handles = 0;
 };

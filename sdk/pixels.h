@@ -10,7 +10,7 @@ namespace standin {
 
 enum class Packing {
     None,   // a byte for each channel, or two
-    Stream, // bit behind bit, the lowest first
+    Stream, // bit after bit, the lowest first
     Groups, // a byte for the upper bits of each pixel, then one that their lower bits share
     Word,   // three channels in 32 bits
 };
@@ -184,7 +184,7 @@ private:
     {
         const size_t n = size_t(y) * width + x;
         const int bits = format->bits, channels = format->channels;
-        if (bits == 8) { // as below, but in a form of which the compiler makes plain bytes
+        if (bits == 8) { // as below, but in a form that the compiler turns into plain bytes
             for (int channel = 0; channel < 4; channel++)
                 if (channel == 0 || channel < channels) part(channel, 0, 8 * (n * channels + channel), 8);
             return;

@@ -17,7 +17,7 @@ struct Shot {
     simulation::Readout chip;
     std::array<double, 3> gains;
     std::string test;            // empty: none
-    std::vector<uint16_t> table; // 12 bits at the begin and at the end of each piece; empty: none
+    std::vector<uint16_t> table; // 12 bits at the start and at the end of each piece; empty: none
 
     uint32_t PixelFormatCode() const { return sent ? sent->code : 0; }
     size_t Bytes() const

@@ -233,7 +233,7 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
     features.Add(Life::Lasting, Identity(camera, network), section);
     if (network) features.Add(Life::Lasting, Addresses(number), section);
 
-    if (const Feature *filter = features.Find("PixelColorFilter"); filter && !filter->saidAnew && color)
+    if (const Feature *filter = features.Find("PixelColorFilter"); filter && !filter->isConfigured && color)
         if (const std::string &format = features.Get("PixelFormat").text; format.starts_with("Bayer"))
             features.Set(filter->name, {0, format.substr(0, filter->entries[0].size())});
 
@@ -242,7 +242,8 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
         features.Set("LineMode", "Line1", {0, "Output"});
     for (const std::string matrix : {"HQ/Gain", "Custom0/Gain"})
         for (const char *diagonal : {"00", "11", "22"})
-            if (const Feature *value = features.Find("ColorCorrectionMatrixValue"); value && !value->saidAnew)
+            if (const Feature *value = features.Find("ColorCorrectionMatrixValue");
+                value && !value->isConfigured)
                 features.Set(value->name, matrix + diagonal, {1});
 }
 

@@ -128,7 +128,7 @@ public:
     void ExpectAs(const Snapshot &before)
     {
         Snapshot now = TakeSnapshot(false);
-        // What a chip's automatics have reached is no setting: they begin anew with it.
+        // What a chip's automatics have reached is no setting, but where they start again.
         const bool regulates = switchedAutomatics && now.settings.automatics.running;
         using simulation::Readout;
         for (const auto reached : {&Readout::exposure, &Readout::gain, &Readout::frameTime})
@@ -140,7 +140,7 @@ public:
         EXPECT_EQ(now.colorGains, before.colorGains);
         EXPECT_EQ(now.timing, before.timing);
         EXPECT_EQ(std::pair(camera.stopped, camera.suspended), std::pair(0, 0)); // frames go on
-        const bool keepsReached = switchedAutomatics && base.GetModule(); // in registers, also when it is off
+        const bool keepsReached = switchedAutomatics && base.GetModule(); // in registers, even when it is off
         if (regulates || keepsReached || spy->written == before.registers) return;
         for (const auto &[place, value] : spy->written)
             if (const auto old = before.registers.find(place); old != before.registers.end()) {

@@ -197,7 +197,7 @@ private:
         return settings;
     }
     // Makes a call that must change nothing when it fails. Some calls answer with a value, so it is the last
-    // error that tells of a failure. Settings that hold a NaN differ from themselves and aren't compared.
+    // error that shows a failure. Settings that hold a NaN differ from themselves and aren't compared.
     template <class Call> bool Try(const std::string &what, Call call)
     {
         if (seed) std::printf("%s\n", what.c_str()), std::fflush(stdout);
@@ -218,8 +218,8 @@ private:
         pointedAt.clear();
     }
 
-    // A record that the camera has told or taken before, spoiled in one place, gets further into the library
-    // than one that is made up.
+    // A record that the camera has returned or taken before, spoiled in one place, gets further into the
+    // library than one that is made up.
     void Command(const Family &family, uint32_t number)
     {
         for (uint32_t size : family.sizes) {

@@ -33,7 +33,7 @@ TEST_F(AnyCamera, SurvivesAnyArguments)
     }
 }
 
-TEST_F(AnyCamera, TellsTimesThoughItsSensorIsNotStarted)
+TEST_F(AnyCamera, ReportsTimesThoughItsSensorIsNotStarted)
 {
     std::string all;
     int cameras = 0;

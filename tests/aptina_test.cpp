@@ -55,7 +55,7 @@ struct Bench : SensorBench<Watcher, OtherAddress> {
 };
 using Words = std::vector<uint32_t>;
 
-TEST(AptinaChip, RunsAtEachClockAsTheLibraryTells)
+TEST(AptinaChip, RunsAtEachClockAsTheLibraryReports)
 {
     constexpr struct {
         BoardFacts facts;

@@ -26,7 +26,7 @@ TEST(AreaRules, TakeWhatTheyProposeAndNoMoreStripsThanTheChipHas)
     }
 }
 
-// Whatever is accepted, both places lie on the sensor, one behind the other.
+// Whatever is accepted, both places lie on the sensor, one after the other.
 TEST(PartialReadoutRules, KeepBothPlacesOnTheSensor)
 {
     constexpr int height = 64;

@@ -10,7 +10,7 @@ using namespace multicast;
 using Bytes = std::vector<uint8_t>;
 using Packets = std::vector<Bytes>;
 
-// Eight packets of image data, of which the last is shorter. Each byte tells its frame and its packet.
+// Eight packets of image data, of which the last is shorter. Each byte shows its frame and its packet.
 constexpr Format format{20, 6, 20, 1 << 8};
 constexpr size_t packetSize = 16, pictureSize = 120, trailer = 9;
 
@@ -125,7 +125,7 @@ TEST(Assembler, TreatsDamagedFramesAsItsModeSays)
     }
 }
 
-TEST(Assembler, TellsOfFramesThatDontFit)
+TEST(Assembler, ReportsFramesThatDontFit)
 {
     Receiver receiver(VX_DAMAGED_DROP);
     receiver.Take(Frame(1, {}, packetSize, 5));
@@ -164,7 +164,7 @@ Packets Mistreated(const Packets &frame, Packets &late, std::mt19937 &random)
         if (fate == 0) packets.push_back(packet);
         if (fate == 1) packet.resize(random() % packet.size());
         if (fate == 2) packet[random() % 3] ^= 1 << random() % 8;
-        if (fate == 3) packet[6] = 1; // a number far behind the frame
+        if (fate == 3) packet[6] = 1; // a number far beyond the frame
         if (fate == 4) std::ranges::generate(packet, std::ref(random));
         if (fate != 5) (fate == 6 ? late : packets).push_back(packet);
     }

@@ -134,7 +134,7 @@ TEST_P(AutomaticsOf, TheFrameRateGivesWayInTheDarkAndComesBack)
     EXPECT_GT(Settings().sensor.frameRate, slow * 1.3);
 }
 
-TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
+TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndReportsSo)
 {
     Start(GetParam() + "Light=1.28 1 0.68\n");
     Watch(handle, VX_EVENT_WHITE_BALANCE_DONE);
@@ -257,7 +257,7 @@ TEST_P(AutomaticsOf, PeakWhiteOnceEndsUnderEveryLight)
 }
 INSTANTIATE_TEST_SUITE_P(, AutomaticsOf, testing::Values("Sensor=19\n", "Sensor=561\nBoard=0x8A\n"));
 
-// A sequencer, areas in turn and test images bring frames that the dials haven't made.
+// A sequencer, alternating areas and test images bring frames that the dials haven't made.
 TEST_F(Automatics, WaitWhileFramesAreTakenWithOtherValues)
 {
     Start("Sensor=81\nLight=9 8 5\n");
@@ -629,7 +629,7 @@ TEST(AutomaticsPeakWhite, RestsUnderAFlickeringLamp)
     EXPECT_LT(moves, 10);
 }
 
-TEST(AutomaticsMeter, TellsTheMeanOfARound)
+TEST(AutomaticsMeter, ReportsTheMeanOfARound)
 {
     uint8_t pixels[16];
     Image picture;

@@ -193,7 +193,7 @@ DemandingDriver &Connect(CaptureCamera &camera)
 
 } // namespace
 
-TEST(Capture, DamagedFramesAreDeliveredAndTold)
+TEST(Capture, DamagedFramesAreDeliveredAndReported)
 {
     CLibrary::Instance().checkImageCrc = true;
     auto settings = FastRamp();
@@ -237,7 +237,7 @@ TEST(Capture, ForgetsATriggerThatTheBoardHasIgnored)
     EXPECT_FALSE(isRepeated());
 }
 
-TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)
+TEST(Capture, IsOverWithItsFrameWhateverTheDriverReportsLater)
 {
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
@@ -249,7 +249,7 @@ TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)
         ASSERT_FALSE(camera.capture.IsCaptureRunning()) << time.ElapsedMs();
 }
 
-TEST(Capture, ACallbackCanStartItAnewAndEndIt)
+TEST(Capture, ACallbackCanStartItAgainAndEndIt)
 {
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
@@ -304,8 +304,8 @@ TEST(Capture, LeavesFramesOutWhenTooManyWait)
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
 }
 
-// An application acts in the moment when it is told of something.
-TEST(Capture, WhatIsToldIsSoAlready)
+// An application acts in the moment when something is reported to it.
+TEST(Capture, WhatIsReportedIsSoAlready)
 {
     const struct {
         CaptureEvent event;
@@ -458,7 +458,7 @@ TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
     camera.simulated->Unplug();
     camera.capture.ResumeCapture();
     EXPECT_TRUE(camera.capture.IsLiveRunning()); // it goes on when the camera is back
-    camera.capture.StopCapture();                // before anybody has told that it went
+    camera.capture.StopCapture();                // before anybody has reported that it went
     EXPECT_FALSE(camera.capture.IsLiveRunning());
 }
 
@@ -487,7 +487,7 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
         int id = 0;
         while ((!patience || camera.CountOf(CaptureEvent::FrameArrived) < wanted) &&
                queue.WaitForNext(patience, &id) == ImageQueue::Wait::Taken) {
-            if (id <= 0) continue; // tells of a frame that was lost
+            if (id <= 0) continue; // reports a frame that was lost
             const Image image = *camera.images.Find(id);
             const uint64_t number = image.frame.frameNumber;
             numbers.push_back(number);

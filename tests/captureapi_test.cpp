@@ -105,7 +105,7 @@ TEST_F(CaptureApi, ATriggerThatNobodyWaitsForFails)
     EXPECT_EQ(vx_ExitCamera(newer), 0);
 }
 
-// Who asks for the picture again after a change isn't refused.
+// An application that asks for the picture again after a change isn't refused.
 TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
 {
     constexpr int (*changes[])(uint32_t) = {
@@ -138,7 +138,7 @@ TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
     EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
 }
 
-// The driver may have told the end of the capture, while its frame waits to be delivered.
+// The driver may have reported the end of the capture, while its frame waits to be delivered.
 TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
 {
     const uint32_t fast = OpenWithoutPace();
@@ -158,7 +158,7 @@ TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
 }
 
 // The camera takes the second trigger as soon as it has sent the first frame, which may still be converted.
-TEST_F(CaptureApi, EachSoftwareTriggerBringsOnePictureBesideChanges)
+TEST_F(CaptureApi, EachSoftwareTriggerBringsOnePictureDuringChanges)
 {
     Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);

@@ -2,7 +2,7 @@
 // each picture once, and with the trigger that was set when it asked. If live pictures wait for triggers,
 // another thread triggers meanwhile.
 //
-// GTEST_SHUFFLE=1 GTEST_REPEAT=5 ./dev test CaptureWalk    takes other ways each time. A failure tells its
+// GTEST_SHUFFLE=1 GTEST_REPEAT=5 ./dev test CaptureWalk    takes other ways each time. A failure prints its
 // seed: with GTEST_RANDOM_SEED=57, too, the first ones are 5700, 5701, ...
 #include "cameraevents.h"
 #include "simulatedcameras.h"
@@ -38,7 +38,7 @@ public:
     {
         AwaitWhatIsDue();
         const bool byTrigger = IsTriggerSet();
-        // Behind live pictures the call waits for its own, as nobody could tell them apart. And if it waits
+        // After live pictures the call waits for its own, as nobody could tell them apart. And if it waits
         // for a trigger, none comes.
         const int wait = byTrigger ? OneOf(0, 0, 0, 2) : FramesFlow() ? VX_WAIT : VX_DONT_WAIT;
         const int code = vx_FreezeVideo(handle, wait);
@@ -64,7 +64,7 @@ public:
     int Trigger()
     {
         AwaitWhatIsDue();
-        if (!WaitsForTrigger()) return vx_ForceTrigger(handle); // of which nothing comes
+        if (!WaitsForTrigger()) return vx_ForceTrigger(handle); // which brings nothing
         // A busy camera may refuse it at first.
         Expect(Soon([this] { return vx_ForceTrigger(handle) == 0; }), "no capture waits for a trigger");
         due++;

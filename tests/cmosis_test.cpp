@@ -1,4 +1,4 @@
-// The CMOSIS sensors: their numbers, and that the simulated chip does what the library tells.
+// The CMOSIS sensors: their numbers, and that the simulated chip does what the library reports.
 #include "api/call.h"
 #include "device/sensor/cmosis/cmosis.h"
 #include "devicedriver/simulation/driver.h"

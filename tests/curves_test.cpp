@@ -251,7 +251,7 @@ TEST_F(Curves, ActInAStoredConversionWhileTheCameraHasThem)
     EXPECT_NEAR(Take()[middle], 127, 1); // the curve acts once, not twice
 }
 
-TEST_F(Curves, AreNotLeftToTheNextWhoOpensTheCamera)
+TEST_F(Curves, AreNotLeftToTheNextUserOfTheCamera)
 {
     Open("Picture=flat:64\n");
     Use(VX_CURVE_NEGATIVE);

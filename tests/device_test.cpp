@@ -48,7 +48,7 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
     EXPECT_EQ(vx_InitCamera(&taken, nullptr), 0);
 }
 
-TEST_F(Device, CanBeOpenedAgainWhenItsEndIsTold)
+TEST_F(Device, CanBeOpenedAgainWhenItsEndIsReported)
 {
     Connect("[Camera1]\n");
     XServer server;
@@ -639,7 +639,7 @@ TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
     ASSERT_TRUE(hasTrailer());
 
     SetLink(*camera, 2);
-    // After this write the driver tells that the status has changed.
+    // After this write the driver reports that the status has changed.
     camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)});
     while (hasTrailer()) std::this_thread::yield();
     EXPECT_TRUE(CameraApiLock(int(handle))->GetBoardFacts().secondLink);

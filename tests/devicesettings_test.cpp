@@ -40,7 +40,7 @@ protected:
             EXPECT_EQ(code, 0);
     }
 
-    // What is really in force in the parts, beside the settings that they tell.
+    // What is really in force in the parts, besides the settings that they return.
     auto Effects() const
     {
         return std::tuple(camera->capture.GetColorMode(), camera->capture.GetConverter(),

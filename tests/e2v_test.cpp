@@ -1,4 +1,4 @@
-// The e2v sensors: their numbers, and that the simulated chip does what the library tells.
+// The e2v sensors: their numbers, and that the simulated chip does what the library reports.
 #include "api/call.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"
@@ -162,7 +162,7 @@ TEST(E2v, ShowsWhiteAsTheWhiteTestImage)
     }
 }
 
-TEST(E2v, KeepsTheTimesThatItTells)
+TEST(E2v, KeepsTheTimesThatItReports)
 {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); };
@@ -384,7 +384,7 @@ TEST_F(E2vCamera, ScalesTheSamePartOfTheScene)
     }
 }
 
-TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
+TEST_F(E2vCamera, ReadsAlternatingAreasEachForItsFrames)
 {
     // The sensor sends two lines more than the area has. They must not show.
     Open("Sensor=80\nBoard=0x40\nPicture=ramp");
@@ -531,7 +531,7 @@ TEST_F(E2vCamera, EndsTheAutomaticGainWhenALogarithmicModeTakesItsPlace)
     EXPECT_EQ(on, 0);
 }
 
-TEST_F(E2vCamera, StartsNoSequencerBesideTheScalerOrTurns)
+TEST_F(E2vCamera, StartsNoSequencerWithTheScalerOrAlternatingAreas)
 {
     Open("Sensor=80");
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);

@@ -56,7 +56,7 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
         if (mhz <= std::min(loseAbove, offered.max)) fastest = mhz;
     EXPECT_EQ(clock, fastest);
     EXPECT_EQ(chip.PixelClock(), clock);
-    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // the old call tells the rate of the whole sensor
+    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // the old call returns the rate of the whole sensor
     EXPECT_EQ(camera->capture.IsLiveRunning(), live);
     const auto after = camera->GetSettings();
     EXPECT_EQ(after.sensor.area, before.sensor.area);

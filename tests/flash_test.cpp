@@ -46,7 +46,7 @@ protected:
     }
     ~FlashApi() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
 
-    // Capture begins anew, as with a camera that was plugged in again.
+    // Capture starts again, as with a camera that was plugged in again.
     void Restart()
     {
         const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
@@ -178,9 +178,9 @@ TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
     }
 }
 
-// The driver's configuration tells binning and mirroring beside the flash. In its own code binning by four is
+// The driver's configuration has binning and mirroring besides the flash. In its own code binning by four is
 // an 8.
-TEST_F(FlashApi, TheCameraHearsWhoReducesAndMirrorsThePicture)
+TEST_F(FlashApi, TheCameraHearsWhatReducesAndMirrorsThePicture)
 {
     Open("[Camera1]\nSensor=19\n");
     ASSERT_EQ(vx_SetBinning(handle, VX_VERTICAL_4 | VX_HORIZONTAL_2), 0);

@@ -226,7 +226,7 @@ TEST_F(HotPixelCamera, DoesNotKeepWhatItFindsInFramesFromBeforeTheAreaMoved)
     EXPECT_LT(Visible(), 20);
 }
 
-TEST_F(HotPixelCamera, LooksForPixelsBehindATestImage)
+TEST_F(HotPixelCamera, LooksForPixelsAfterATestImage)
 {
     Open(18);
     ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);

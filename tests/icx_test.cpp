@@ -128,7 +128,7 @@ TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
 
 // The expected times were worked out by hand. With a trigger the offset is the time until the last pulse of
 // the shutter, with which the exposure begins.
-TEST_F(Icx, TellsWhenToFlash)
+TEST_F(Icx, ReportsWhenToFlash)
 {
     Rig rig(129);
     CSensorBase &base = rig.Open();
@@ -146,7 +146,7 @@ TEST_F(Icx, TellsWhenToFlash)
     }
 }
 
-TEST_F(Icx, TellsWhatTheChipDoes)
+TEST_F(Icx, ReportsWhatTheChipDoes)
 {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); };

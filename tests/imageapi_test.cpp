@@ -79,7 +79,7 @@ TEST_F(ImageApi, RingOfImages)
     EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), VX_FAILURE);
 }
 
-TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
+TEST_F(ImageApi, ReportsWhatIsKnownOfAPicture)
 {
     const Memory memory = Allocate(8, 4, 24);
     {
@@ -202,7 +202,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     fs::remove_all(folder);
 }
 
-// A picture is the application's from the queue on, also when the others are discarded while it comes.
+// A picture is the application's from the queue on, even when the others are discarded while it comes.
 TEST_F(ImageApi, DiscardingSparesThePictureToCome)
 {
     const Memory memory = Allocate(8, 4, 8);
@@ -286,7 +286,7 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
     EXPECT_EQ(std::pair(address, id), std::pair(static_cast<char *>(nullptr), 0));
     EXPECT_EQ(command(9), VX_INVALID_PARAMETER);
 
-    // Who waits does not keep other calls from the camera.
+    // A call that waits does not keep others from the camera.
     std::atomic<bool> woken = false;
     std::jthread waiting([&] {
         EXPECT_EQ(vx_WaitForNextImage(handle, 60000, nullptr, nullptr), VX_CANCELLED);

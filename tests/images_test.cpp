@@ -8,7 +8,7 @@ namespace {
 
 constexpr auto codeOfUse = [](ImageStore &store, int id) { return CodeOf([&] { store.Use(id); }); };
 
-// Delivers a frame, locks its image as an application does, and tells the image that took it; 0: none could.
+// Delivers a frame, locks its image as an application does, and returns its number; 0: none took the frame.
 int Deliver(ImageStore &store, bool *complete = nullptr)
 {
     auto target = store.NextFree();
@@ -104,7 +104,7 @@ TEST(ImageStore, KeepsWhatIsLockedOrInUse)
     EXPECT_EQ(codeOfUse(store, first), error::unknownImage);
 }
 
-TEST(ThreadsImageQueue, CancelWakesOnlyOneOfThoseWhoWait)
+TEST(ThreadsImageQueue, CancelWakesOnlyOneWaitingThread)
 {
     ImageStore store;
     ImageQueue queue(store);

@@ -121,7 +121,7 @@ TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
     }
 }
 
-TEST(ImxSensors, TellWhenAllLinesAreExposed)
+TEST(ImxSensors, ReportWhenAllLinesAreExposed)
 {
     constexpr struct {
         uint16_t id;

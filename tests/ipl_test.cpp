@@ -254,7 +254,7 @@ TEST(Ipl, AFailingCallCostsOneFrameOrOneStepOfIt)
     EXPECT_EQ(CountIplObjects(), 0U);
 }
 
-TEST(Ipl, TellsWhatWentWrong)
+TEST(Ipl, ReportsWhatWentWrong)
 {
     ASSERT_TRUE(talvo::ipl::IsUsable());
     const auto textOf = [](const auto &action) -> std::string {

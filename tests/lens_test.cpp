@@ -112,7 +112,7 @@ TEST_F(Lens, OfAnUnknownBoardDoesNotSearch)
     }
 }
 
-TEST_F(Lens, FindsTheSharpPositionAndTellsEachValue)
+TEST_F(Lens, FindsTheSharpPositionAndReportsEachValue)
 {
     Open();
     StartLive();

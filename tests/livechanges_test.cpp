@@ -48,7 +48,7 @@ constexpr struct {
 class ThreadsLiveChanges : public SimulatedCameras,
                            public testing::WithParamInterface<std::pair<uint16_t, uint8_t>> {
 protected:
-    // Opens the camera with a small area, and tells what can be changed in that.
+    // Opens the camera with a small area, and returns what can be changed in that.
     Needs Open(const std::string &keys)
     {
         const auto [id, board] = GetParam();
@@ -115,7 +115,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// Half of the hot pixels are in no list and stay visible: they tell where on the sensor a picture comes from.
+// Half of the hot pixels are in no list and stay visible: they show where on the sensor a picture comes from.
 TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
 {
     const Needs offered = Open("Picture=flat:100\nHotPixels=9000\n");

@@ -129,7 +129,7 @@ TEST_F(Memories, TheImageMemoryOfAClosedCameraCanBeSwitched)
     ASSERT_EQ(vx_ExitCamera(handle), 0);
 
     ASSERT_EQ(Feature(camera, VX_FEATURE_SET_MEMORY_MODE, 0), 0);
-    while (Feature(camera, VX_FEATURE_GET_MEMORY_MODE) == VX_NO_CAMERA) // the camera starts anew
+    while (Feature(camera, VX_FEATURE_GET_MEMORY_MODE) == VX_NO_CAMERA) // the camera restarts
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(Feature(camera, VX_FEATURE_GET_MEMORY_MODE), 0);
 }

@@ -51,7 +51,7 @@ TEST(Micron, SetsWindowAndLineOfAnArea)
     }
 }
 
-TEST(Micron, ChipsDoWhatIsTold)
+TEST(Micron, ChipsDoWhatIsReported)
 {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };

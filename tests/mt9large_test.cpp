@@ -16,7 +16,7 @@ constexpr BoardFacts Usb3(uint8_t type)
     return {.type = type, .fullRateLink = true, .extendedLogic = true};
 }
 
-TEST(LargeMicron, ChipsDoWhatTheLibraryTells)
+TEST(LargeMicron, ChipsDoWhatTheLibraryReports)
 {
     for (const auto &[id, facts] : {std::pair(12, Usb3(0x60)),
                                     {90, {.type = 0x8A}},
@@ -113,7 +113,7 @@ TEST(LargeMicron, GainsAreThoseOfTheChip)
             const std::array<uint32_t, 4> reported = bench.base.Chip().GainFactors(gain);
             bench.base.SetHardwareGain({gain, gain, 0, 0});
             const simulation::Readout chip = bench.simulated->GetReadout();
-            // For some sensors the library tells measured factors.
+            // For some sensors the library returns measured factors.
             const double corrected = id == 91 || id / 2 == 31 ? 0.16 : 0.005;
             EXPECT_NEAR(100 * chip.gain / reported[0], 1, corrected) << id << " " << gain;
             if (bench.base.Chip().IsColor()) {

@@ -229,7 +229,7 @@ struct Mt9p111Chip : testing::Test, SensorBench<ModuleBoard, Spy> {
     CSensorBase &base = Open();
 };
 
-TEST_F(Mt9p111Chip, DoesTheTimesThatAreTold)
+TEST_F(Mt9p111Chip, KeepsTheTimesThatAreReported)
 {
     EXPECT_NEAR(base.GetFrameRate(), 15, 0.01);
     base.GetAutomatics()->Switch(sensor::Automatics::autoBoth, false);

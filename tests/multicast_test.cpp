@@ -1,4 +1,4 @@
-// Cameras that send to a group, and those who watch them, over the loopback interface.
+// Cameras that send to a group, and programs that watch them, over the loopback interface.
 #include "anyarguments.h"
 #include "cameraevents.h"
 #include "core/settings.h"
@@ -140,7 +140,7 @@ struct Stranger {
     }
     void Send(uint8_t value, uint8_t more = 0)
     {
-        stream.Begin(); // sends a message that tells of the camera
+        stream.Begin(); // sends a message about the camera
         frame.counter++;
         std::vector image(size_t{frame.bytesPerLine} * frame.lines, value);
         for (size_t i = 1; i < image.size(); i += 2) image[i] += more;
@@ -533,7 +533,7 @@ TEST_F(Multicast, AJoinThatFailedIsTriedAgain)
     if (!isBare) GTEST_SKIP() << "the loopback interface isn't ours to switch";
     Begin("", false);
     ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
-    std::this_thread::sleep_for(100ms); // time for the first try, of which no event tells
+    std::this_thread::sleep_for(100ms); // time for the first try, which no event reports
     SwitchLoopbackOn();
     Stranger sender(2, 2);
     OpenStranger(sender);

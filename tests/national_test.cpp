@@ -1,5 +1,5 @@
 // The National sensors, the fx4 and the NSC1003: their numbers, and that the simulated chips do what the
-// library tells.
+// library reports.
 #include "api/call.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"
@@ -52,7 +52,7 @@ struct Bench : SensorBench<Camera, Watch> {
 constexpr Wiring ofNational{Wiring::Transport::I2c, I2cBus(0x55, 1, 1)};
 constexpr Wiring ofFx4{Wiring::Transport::Board, boardBus};
 
-TEST(OlderChips, DoWhatTheLibraryTells)
+TEST(OlderChips, DoWhatTheLibraryReports)
 {
     std::mt19937 random;
     const auto below = [&](int limit) { return int(random() % limit); };

@@ -28,7 +28,7 @@ struct Hardware {
         {RemoteEvent::BufferCompleted, std::make_shared<oslib::CEvent>()},
         {RemoteEvent::Reclaimed, std::make_shared<oslib::CEvent>()},
         {RemoteEvent::StatusPending, std::make_shared<oslib::CEvent>()}};
-    std::atomic<int> wrongLists = 0; // how many wrong lists of cameras the driver still tells
+    std::atomic<int> wrongLists = 0; // how many wrong lists of cameras the driver still returns
     oslib::CEvent listed;
 
     void Plug(bool in)
@@ -270,10 +270,10 @@ TEST_F(ThreadsOwnDriver, CarriesACameraFromOpeningToClosing)
     EXPECT_FALSE(camera.taken);
 }
 
-// One list is refused, and one tells of more cameras than there can be.
+// One list is refused, and one has more cameras than there can be.
 TEST_F(ThreadsOwnDriver, LosesNoCameraToAListThatIsWrong)
 {
-    camera.listed.WaitFor(0s); // forgets the list that was told when the library began
+    camera.listed.WaitFor(0s); // forgets the list that was fetched when the library started
     camera.wrongLists = 2;
     camera.events.at(RemoteEvent::DevicesChanged)->Set();
     EXPECT_TRUE(camera.listed.WaitFor(60s)); // the library has asked until it got the right one

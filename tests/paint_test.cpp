@@ -182,7 +182,7 @@ TEST_F(Painting, NeedsNoXServer)
     EXPECT_EQ(activeId, id);
 }
 
-TEST_F(Painting, TheLogTellsOnceWhyNothingIsSeen)
+TEST_F(Painting, TheLogSaysOnceWhyNothingIsSeen)
 {
     XServer server;
     const uint32_t window = server.OpenWindow(8, 8);

@@ -1,4 +1,4 @@
-// Who has a partial readout, and what it keeps from changing meanwhile.
+// Which cameras have a partial readout, and what it keeps from changing meanwhile.
 #include "simulatedcameras.h"
 #include "vexo.h"
 

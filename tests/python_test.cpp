@@ -52,7 +52,7 @@ TEST_F(Python, OffersTheClocksThatItsLinkCarries)
                   hasMore ? error::none : error::notSupportedByCamera);
         EXPECT_EQ(bench.Clocks(), row.more);
 
-        // At each of them the chip does what the library tells, by its own timing and by the board's.
+        // At each of them the chip does what the library reports, by its own timing and by the board's.
         for (const uint32_t mhz : bench.base.Chip().PixelClocks().list)
             for (const bool triggered : {false, true}) {
                 SCOPED_TRACE(mhz);

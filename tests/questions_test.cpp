@@ -58,7 +58,7 @@ TEST_F(Questions, AreAnsweredOrRefused)
     EXPECT_EQ(Auto(VX_AUTO_GET_REFERENCE_DEFAULT, value), VX_NOT_SUPPORTED);
 }
 
-TEST_F(Questions, TellWhatCanBeSet)
+TEST_F(Questions, ReturnWhatCanBeSet)
 {
     const std::vector<std::string> cameras = {"Sensor=538\nBoard=0x84",
                                               "Sensor=550\nBoard=0x84",
@@ -133,7 +133,7 @@ TEST_F(Questions, KnowTheOldFormsOfSeveralAreas)
     }
 }
 
-TEST_F(Questions, TellOfNumbersOutOfRangeWhatIsInForce)
+TEST_F(Questions, AnswerNumbersOutOfRangeWithWhatIsInForce)
 {
     Plug({"Sensor=566\nBoard=0x8A", "Sensor=554"});
     Open(1);
@@ -166,7 +166,7 @@ TEST_F(Questions, TellOfNumbersOutOfRangeWhatIsInForce)
     EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET_LONG_RATE, &none, sizeof none), VX_NOT_SUPPORTED);
 }
 
-TEST_F(Questions, TellTheGainsForWhiteBalanceAsTheyWereSet)
+TEST_F(Questions, ReturnTheGainsForWhiteBalanceAsTheyWereSet)
 {
     Plug({"Sensor=19"});
     Open(1);
@@ -178,7 +178,7 @@ TEST_F(Questions, TellTheGainsForWhiteBalanceAsTheyWereSet)
     }
 }
 
-TEST_F(Questions, TellThePlaceOfAPartialReadoutThatIsYetToCome)
+TEST_F(Questions, ReturnThePlaceOfAPartialReadoutThatIsYetToCome)
 {
     Plug({"Sensor=80", "Sensor=554"});
     Open(1);

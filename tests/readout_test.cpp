@@ -82,7 +82,7 @@ TEST_P(SeveralAreas, FollowEachOtherInThePicture)
 class RepeatedReadout : public SimulatedReadout, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Shutters, RepeatedReadout, testing::Values(560, 566));
 
-TEST_P(RepeatedReadout, ShowsItsLinesAtTheRateThatIsTold)
+TEST_P(RepeatedReadout, ShowsItsLinesAtTheRateThatIsReported)
 {
     Open(GetParam());
     Set(VX_FEATURE_SET_PARTIAL_READOUT, 1);

@@ -37,7 +37,7 @@ protected:
     {
         return Soon([this, wanted = Frames() + count] { return Frames() >= wanted; });
     }
-    uint32_t Errors(uint32_t errorClass) const // VX_LOST_..., or one that the driver alone tells
+    uint32_t Errors(uint32_t errorClass) const // VX_LOST_..., or one that only the driver reports
     {
         return camera->capture.GetCaptureStatus().by_class[errorClass & 0xFF];
     }
@@ -98,7 +98,7 @@ TEST_F(SdkDriver, SingleFramesEndWithTheirFrameTheirLossOrTheirTime)
     EXPECT_TRUE(Soon([&] { return !features->Get<bool>("TLParamsLocked"); }));
 }
 
-TEST_F(SdkDriver, TheFirstFrameBehindAStartHasTwiceTheTime)
+TEST_F(SdkDriver, TheFirstFrameAfterAStartHasTwiceTheTime)
 {
     Open("StartDelay = 600\nReverseX = locked 0\n");
     camera->capture.SetTiming(1, 5.5); // 545 ms for a frame
@@ -124,7 +124,7 @@ TEST_F(SdkDriver, AllPicturesShareOneStreamAndItsBuffers)
     }
 }
 
-TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
+TEST_F(SdkDriver, FramesWithoutASlotAreReportedOnceAndNotAgainAtTheNextStart)
 {
     Open("AcquisitionFrameRate = 5000 1 5000\nExposureTime = 20 20 100\n");
     static std::atomic<bool> holds = true;
@@ -166,7 +166,7 @@ TEST_F(ThreadsSdkDriver, LockedFeaturesAndTheFileAreWrittenWhileFramesGoOn)
         EXPECT_THROW(camera->driver.WriteMemory(MemoryPlace::User, offset, written), KEMErrorException);
 }
 
-TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)
+TEST_F(SdkDriver, AStreamThatBreaksOffIsReportedUnlessTheCameraWent)
 {
     Open("Pace = free\n");
     for (const bool atRestart : {false, true}) {

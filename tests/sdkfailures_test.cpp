@@ -25,7 +25,7 @@ protected:
             << "[Parameters]\nTalvoCompatibilityModeEnabled = 1\nTargetMemUsage_MB = 0\n";
     }
 
-    // Prepare and Road go on whatever has failed, as a careless application does, and tell how many steps
+    // Prepare and Road go on whatever has failed, as a careless application does, and return how many steps
     // failed.
     static int Prepare(uint32_t handle)
     {
@@ -61,7 +61,7 @@ protected:
 
 using SdkFrames = ThreadsSdkFailures;
 
-TEST_F(SdkFrames, CarryWhatTheCameraTellsOfThem)
+TEST_F(SdkFrames, CarryWhatTheCameraReports)
 {
     Plug(Camera(
         1, "UsableOffsetX = 70000\nTransferQueueMaxBlockCount = 9\nTransferQueueCurrentBlockCount = 2\n"));

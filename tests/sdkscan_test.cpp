@@ -143,7 +143,7 @@ TEST_F(SdkScan, ListsWhatTheCamerasSay)
     EXPECT_NE(CodeOf([] { Find("E")->Open(); }), error::none);
 }
 
-TEST_F(SdkScan, ListsACameraThatDoesntTellItsStateYet)
+TEST_F(SdkScan, ListsACameraThatDoesntReportItsStateYet)
 {
     Start({usb});
     FailSdkCall("DeviceDescriptor_GetAccessStatus", 1);

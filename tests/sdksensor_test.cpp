@@ -88,7 +88,7 @@ protected:
     std::span<uint8_t> pixels;
 };
 
-TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
+TEST_F(ThreadsSdkSensor, GoesTheWholeWay)
 {
     Plug("Signal = 50\n", 583);
     VxCameraList list{.count = 1, .cameras = {}};
@@ -306,7 +306,7 @@ TEST_F(ThreadsSdkSensor, CorrectsColoursByTheCamerasMatrixAndFindsHotPixelsInThe
     EXPECT_EQ(Picture()[4 * 256 + 16], 127);
 }
 
-TEST_F(ThreadsSdkSensor, TellsTheTimesThatTheCameraTook)
+TEST_F(ThreadsSdkSensor, ReportsTheTimesThatTheCameraTook)
 {
     Plug("ExposureTime = 10000 20 1000000 20\nAcquisitionFrameRate = 25 1 50 0.02\n");
     Open();
@@ -398,7 +398,7 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     EXPECT_EQ(vx_SetTriggerDelay(handle, VX_QUERY), 0);
 }
 
-TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
+TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItOffers)
 {
     Plug("TriggerActivation = RisingEdge\n");
     Open();
@@ -483,7 +483,7 @@ TEST_F(ThreadsSdkSensor, RefusesTheSingleGainThatTheCameraLacks)
     EXPECT_EQ(MasterGain(), 20);
 }
 
-TEST_F(ThreadsSdkSensor, TellsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
+TEST_F(ThreadsSdkSensor, ReportsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
 {
     Plug("BlackLevel = fixed 2 0 31.875\nLUTIndex = 0 0 4095\n");
     Open();
@@ -531,7 +531,7 @@ TEST_F(ThreadsSdkSensor, ConvertsRawPicturesWhateverTheirFirstColor)
     }
 }
 
-TEST_F(ThreadsSdkSensor, MakesPlanarPicturesBehindAnyConverter)
+TEST_F(ThreadsSdkSensor, MakesPlanarPicturesWithAnyConverter)
 {
     Plug("", 583);
     Open();
@@ -597,7 +597,7 @@ TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
     EXPECT_EQ(Feature("LineNoiseFilterDuration"), 7);
 }
 
-TEST_F(ThreadsSdkSensor, TellsWhatItIsMadeOf)
+TEST_F(ThreadsSdkSensor, ReportsWhatItIsMadeOf)
 {
     Plug("DeviceFamilyName = DQ--RJ\nDeviceLinkSpeed = 500000000 0 500000000 1\n", 539);
     Open();
@@ -693,7 +693,7 @@ TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
     EXPECT_TRUE(Feature<bool>("LineStatus"));
 }
 
-TEST_F(ThreadsSdkSensor, TakesSettingsRightBehindAPicture)
+TEST_F(ThreadsSdkSensor, TakesSettingsRightAfterAPicture)
 {
     Plug("Width = 320 16 320 4\nHeight = 64 4 64 2\nPace = free\nTriggerMode = locked Off, On\n", 19);
     Open();

@@ -42,7 +42,7 @@ struct RegisterFile : IDriver {
     }
     Status Access(RegisterBlock &block)
     {
-        // 0xBB tells the exposure in force: here always the one that was set.
+        // 0xBB has the exposure in force: here always the one that was set.
         uint16_t &value = registers[block.address == 0xBB ? 0x0B : block.address];
         if (block.operation == 2) {
             block.data[0] = static_cast<uint8_t>(value >> 8);

@@ -35,7 +35,7 @@ TEST_F(SensorTypes, EachIdHasOneRowOpensAsItSaysAndTakesBackItsParameters)
             << info.name;
         if (type->name == "MT9D131") { EXPECT_EQ(std::string_view(info.name).ends_with(" S"), id >= 70); }
 
-        // The camera starts with the defaults that it tells.
+        // The camera starts with the defaults that it reports.
         uint32_t standard = 0, offset = 0;
         EXPECT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_GET_OFFSET_DEFAULT, &standard, sizeof standard), 0);
         EXPECT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_GET_OFFSET, &offset, sizeof offset), 0);
@@ -52,7 +52,7 @@ TEST_F(SensorTypes, EachIdHasOneRowOpensAsItSaysAndTakesBackItsParameters)
     }
 }
 
-TEST_F(SensorTypes, TellTheGreatestSizeThatIsTakenWhereTheAreaLies)
+TEST_F(SensorTypes, ReportTheGreatestSizeThatIsTakenWhereTheAreaLies)
 {
     std::string settings;
     for (const formats::SensorType &type : formats::sensorTypes)

@@ -150,7 +150,7 @@ INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
                                            "Sensor=81", "Sensor=546", "Sensor=547\nBoard=0x62"));
 
 // The registers that hold an exposure or a place also depend on clock, area and other settings. When those
-// change, the sets have to be written anew.
+// change, the sets have to be written again.
 TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
 {
     Open(GetParam());

@@ -8,7 +8,7 @@ namespace {
 
 class SettingRefusals : public SimulatedCameras {};
 
-TEST_F(SettingRefusals, TellWhatCannotAct)
+TEST_F(SettingRefusals, ReportWhatCannotAct)
 {
     Connect("[Camera1]\nSensor=19\n[Camera2]\nSensor=76\n");
     uint32_t camera = 1, module = 2;
@@ -128,7 +128,7 @@ TEST_F(SettingRefusals, NobodyTakesWhatTheSensorLacks)
     }
 }
 
-TEST_F(SettingRefusals, TheOldCallsTellWhatIsInForce)
+TEST_F(SettingRefusals, TheOldCallsReportWhatIsInForce)
 {
     Connect("[Camera1]\nSensor=81\n[Camera2]\nSensor=539\n");
     uint32_t e2v = 1, imx = 2;

@@ -220,7 +220,7 @@ TEST_F(PictureSettings, ThePictureShowsThem)
 }
 
 // Where a camera has a function it works, and where not it says so.
-TEST_F(PictureSettings, CamerasTellWhatTheyLack)
+TEST_F(PictureSettings, CamerasReportWhatTheyLack)
 {
     uint32_t word = 7;
     EXPECT_EQ(vx_Focus(handle, VX_FOCUS_GET_SUPPORTED, &word, 4), 0);
@@ -249,7 +249,7 @@ protected:
     Imx250Settings() : PictureSettings(561) {}
 };
 
-TEST_F(Imx250Settings, TheAreaThatIsToldIsTheOneThatComes)
+TEST_F(Imx250Settings, TheAreaThatIsReportedIsTheOneThatComes)
 {
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{401, 201, 640, 480}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{400, 200, 640, 480}));

@@ -9,7 +9,7 @@ namespace {
 
 using Short = SimulatedCameras;
 
-// Takes pictures as applications do, with an image queue that also tells of lost frames. Returns the first
+// Takes pictures as applications do, with an image queue that also reports lost frames. Returns the first
 // failure.
 int TakePictures()
 {
@@ -80,7 +80,7 @@ TEST_F(Short, PicturesComeAgainAfterAChangeThatCouldNotBeUndone)
     EXPECT_GT(failed, 10);
 }
 
-// Whoever starts a capture waits until its thread tells that it has begun.
+// A call that starts a capture waits until its thread reports that it has begun.
 TEST_F(Short, ACaptureBeginsThoughItsThreadGetsNoMemory)
 {
     Connect("[Camera1]\nPace=free\n");

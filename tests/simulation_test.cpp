@@ -257,7 +257,7 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
               7); // hot pixels, colour gains, curves
 }
 
-TEST(Simulation, RampTellsPositionAndFrame)
+TEST(Simulation, RampShowsPositionAndFrame)
 {
     simulation::CameraSettings settings = Flat();
     settings.picture = simulation::CameraSettings::Picture::Ramp;
@@ -390,7 +390,7 @@ TEST(Simulation, DisappearsAfterSomeFrames)
     client.Withdraw(); // so that their memory can go
 }
 
-TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
+TEST(Simulation, ListsTheCamerasOfTheSettingsAndReportsWhenOneGoes)
 {
     const std::filesystem::path folder = ::testing::TempDir() + "simulation" + std::to_string(::getpid());
     std::filesystem::create_directories(folder);
@@ -434,7 +434,7 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     EXPECT_EQ(ReadRegister16(driver, 0x48, 0), 0x1311);
 }
 
-TEST(Simulation, TellsEachSlipInItsSettingsOnce)
+TEST(Simulation, ReportsEachProblemInItsSettingsOnce)
 {
     const std::filesystem::path folder = ::testing::TempDir() + "problems" + std::to_string(::getpid());
     std::filesystem::create_directories(folder);
@@ -554,7 +554,7 @@ TEST(Simulation, ImxChipsAreReachedByMessages)
     access(operation::writeTimer, 1, 1, 728);
     EXPECT_NEAR(client.camera->GetReadout().frameTime, 0.010, 1e-6);
 
-    // The status register of the link tells what was written to its control register.
+    // The status register of the link shows what was written to its control register.
     client.driver.WriteConfigRegister(0x123, 3);
     EXPECT_EQ(client.driver.ReadConfigRegister(0x121) & 0x134, 0x100u);
     client.driver.WriteConfigRegister(0x123, 0);

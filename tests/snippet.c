@@ -1,4 +1,4 @@
-/* An application around a block of the documents, whose file SNIPPET names. Failing calls are told on
+/* An application around a block of the documents, whose file SNIPPET names. Failing calls are reported on
  * standard error. */
 #include <arpa/inet.h>
 #include <stdio.h>

@@ -391,7 +391,8 @@ TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
     VxFaceList list{};
     list.record_size = sizeof(VxFace), list.capacity = 1;
     const auto ask = [&] {
-        Do(vx_FaceDetection, VX_FACE_DISABLE); // without this the last list would be told for half a second
+        Do(vx_FaceDetection,
+           VX_FACE_DISABLE); // without this the last list would be returned for half a second
         Do(vx_FaceDetection, VX_FACE_ENABLE);
         EXPECT_EQ(vx_FaceDetection(handle, VX_FACE_GET_LIST, &list, sizeof list), 0);
         return list.count;

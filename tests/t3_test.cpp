@@ -1,5 +1,5 @@
-// The CCDs with the T3 timing generator: their numbers, that the simulated chip does what the library tells,
-// and their calibrations.
+// The CCDs with the T3 timing generator: their numbers, that the simulated chip does what the library
+// reports, and their calibrations.
 #include "ccdsource.h"
 #include "device/sensor/ccd/t3sensor.h"
 #include "sensorbench.h"
@@ -98,14 +98,14 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
 }
 
 // A watched camera has a sensor without a driver.
-TEST(T3, TellsItsColoursWithoutADriver)
+TEST(T3, ReportsItsColoursWithoutADriver)
 {
     CDriver none(nullptr);
     Camera camera(none, {.type = 0x81});
     EXPECT_EQ(MakeSensor(389, camera)->GetModel().colors->records[2].matrix[8], 1.65);
 }
 
-TEST(T3, DoesWhatItTells)
+TEST(T3, DoesWhatItReports)
 {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); };
@@ -152,7 +152,7 @@ TEST(T3, DoesWhatItTells)
     }
 }
 
-TEST(T3, AmplifiesAsItTellsButNotItsColouredTestImages)
+TEST(T3, AmplifiesAsItReportsButNotItsColouredTestImages)
 {
     Bench bench(155);
     CSensorBase &base = bench.Open();
@@ -180,7 +180,7 @@ protected:
     {
         std::ofstream(folder + "/settings.ini") << "[Parameters]\n" << settings;
     }
-    // From 20 to 50 MHz but for one; the samples' place is the clock.
+    // From 20 to 50 MHz without one; the samples' place is the clock.
     std::string File(const std::string &more = "", int missing = 30)
     {
         std::ofstream file(folder + "/ccd.ini");
@@ -348,7 +348,7 @@ TEST_F(T3Camera, MovesOneOfItsRamps)
     }
 }
 
-TEST_F(T3Camera, TellsWhyItDoesNotOpen)
+TEST_F(T3Camera, ReportsWhyItDoesNotOpen)
 {
     Connect("[Camera1]\nSensor=386\nCalibration=none\n[Camera2]\nSensor=386\nBoard=0x60\n");
     for (auto [camera, code] : {std::pair(1u, 1000 + error::notCalibrated), {2u, VX_INVALID_PARAMETER}}) {

@@ -94,7 +94,7 @@ public:
         return shot;
     }
 
-    // Waits until each pixel is what expected(x, y) says; tells of the first one that doesn't become so.
+    // Waits until each pixel is what expected(x, y) says; reports the first one that doesn't become so.
     template <class Expected>::testing::AssertionResult Shows(uint32_t drawable, Expected expected)
     {
         auto result = testing::AssertionFailure();
@@ -106,7 +106,7 @@ public:
     const xcb_screen_t *screen;
 
 private:
-    // Gives the number of the display, which the server tells when it is ready.
+    // Gives the number of the display, which the server reports when it is ready.
     std::string Start(const std::string &geometry, bool sharesMemory)
     {
         int ends[2];

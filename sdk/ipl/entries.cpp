@@ -52,7 +52,7 @@ template <class Type> Type &At(Type *place)
     return *place;
 }
 
-// Without a buffer only the size is told.
+// Without a buffer only the size is returned.
 template <class Item> void CopyOut(const Item *items, size_t count, Item *buffer, size_t *size)
 {
     Require(std::exchange(At(size), count) >= count || !buffer, Code::bufferTooSmall,

@@ -67,7 +67,7 @@ struct NoiseCommand {
 };
 static_assert(sizeof(NoiseCommand) == 9);
 
-// The liquid lens of a lens board: what it tells, and how it is moved.
+// The liquid lens of a lens board: what it reports, and how it is moved.
 struct LensStatus {
     static constexpr uint32_t ability = 0x08000000;
     uint32_t min, max, step, position, reserved[2];

@@ -1,5 +1,5 @@
-// The boards that cameras are built on, one row a type. What a board can tell of itself isn't here, but in
-// its device status and its abilities.
+// The boards that cameras are built on, one row a type. What a board reports of itself isn't here, but in its
+// device status and its abilities.
 #pragma once
 #include <cstdint>
 
@@ -43,13 +43,13 @@ struct BoardKind {
 
     bool lvds = false;              // it takes sensors with serial lanes
     bool newerNetwork = false;      // with the logic of the USB 3 boards, and ranges of clocks of its own
-    bool largeLogic = false;        // all that a sensor offers, also without persistent memory
+    bool largeLogic = false;        // all that a sensor offers, even without persistent memory
     bool smallLogic = false;        // less of what sensors offer, and a short flash unless it has a memory
-    bool persistentMemory = false;  // always; on other boards their link record tells
+    bool persistentMemory = false;  // always; on other boards if their link record says so
     bool memorySwitch = false;      // the memory that its frames pass can be switched off
     bool padsAlternating = false;   // it adds two lines to the frames of areas that take turns
     bool lines = true;              // it has I/O lines for general purposes
-    bool sixLines = false;          // it may have six such lines, and neither tells nor takes their levels
+    bool sixLines = false;          // it may have six such lines, and neither reports nor sets their levels
     bool sensorClocksPwm = false;   // some sensors slow its PWM generator down
     bool flashLeads = false;        // its flash begins a little before the exposure
     bool numbersTestImages = false; // it has a fixed set of test images, and takes their numbers

@@ -1,4 +1,4 @@
-// How cameras are called.
+// The names of cameras.
 #pragma once
 #include "formats/sensors.h"
 #include <cstdint>

@@ -1,4 +1,4 @@
-// From the configuration of a capture to its frames, and what a driver tells meanwhile.
+// From the configuration of a capture to its frames, and what a driver reports meanwhile.
 #pragma once
 #include "vexo.h"
 #include <cstddef>
@@ -57,7 +57,7 @@ struct CompletionRecord {
     uint32_t status; // bits 0-23 slot; framestatus above
     uint32_t request;
     ImageNotice notice;
-    // A notice has the bit of a failed transfer, but none that tells what was lost.
+    // A notice has the bit of a failed transfer, but none that shows what was lost.
     bool IsNotice() const { return (status & ~framestatus::requestComplete) == framestatus::transferFailure; }
 };
 static_assert(sizeof(CompletionRecord) == 28);
@@ -66,7 +66,7 @@ struct ExchangeHeader {
     uint32_t capacity, count; // in: frames given back; out: finished frames
 };
 
-// The second half of an ImageInformation, as a network camera sends it before and behind each frame.
+// The second half of an ImageInformation, as a network camera sends it before and after each frame.
 struct FrameInformation {
     static constexpr uint64_t ticksPerSecond = 10'000'000;
     uint32_t framesBefore, status, request;

@@ -42,8 +42,8 @@ public:
     virtual Status IoControl(uint32_t code, std::span<std::byte> buffer) = 0;
     // The event that driver and library share; null when the driver has none of this kind.
     virtual std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) = 0;
-    // The features of an open camera behind the SDK; null for all other cameras. Who holds them may use them
-    // also when the driver has been closed.
+    // The features of an open camera behind the SDK; null for all other cameras. Code that holds them may use
+    // them even when the driver has been closed.
     virtual std::shared_ptr<talvo::Features> GetFeatures() const { return nullptr; }
 };
 

@@ -22,7 +22,7 @@ public:
     Status SetFlash(const IoRecord &record);
     Status Answer(CaptureRequest &request);
 
-    void Stop(); // without a status entry that tells of it
+    void Stop(); // without a status entry about it
 
     // No frames are made while one lives, and the library doesn't notice. Pauses nest.
     class Pause {
@@ -54,7 +54,7 @@ protected:
     virtual Status Begin(bool resumed) = 0;           // a failure leaves nothing to end
     virtual Ending Run() = 0;                         // on the thread, until it is stopping
     virtual void Wake() noexcept = 0;                 // ends the wait in Run
-    virtual void End() noexcept {}                    // behind Run: the source holds no slot any more
+    virtual void End() noexcept {}                    // after Run: the source holds no slot any more
     virtual bool HasGone() noexcept { return false; } // whether frames broke off because the camera went
 
     bool IsLive() const { return thread.joinable() && !order.single; }
@@ -62,7 +62,7 @@ protected:
     bool ExpectsFrames() const { return (running || suspended) && (first || !order.single); }
     // How long the next frame may take; nothing: any time.
     std::optional<std::chrono::milliseconds> Timeout() const;
-    // That limit comes from the application, which waits no longer for the first frame.
+    // That limit comes from the application, which waits only that long for the first frame.
     bool IsLimitedByCaller() const { return first && requestTimeout != frameTimeout; }
     // Hand the library a frame, or tell it of one that failed. The status: bits of framestatus.
     void Finish(FrameQueue::Slot &slot, uint32_t status);

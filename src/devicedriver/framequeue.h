@@ -12,7 +12,7 @@ namespace devicedriver {
 
 class FrameQueue {
 public:
-    FrameQueue() { pending.reserve(20); } // the library waits for what is posted, also when memory is short
+    FrameQueue() { pending.reserve(20); } // the library waits for what is posted, even when memory is short
 
     struct Slot {
         std::span<uint8_t> image; // room for the pixels and what the camera appends
@@ -39,11 +39,11 @@ public:
     // The status: bits of framestatus. A frame that failed leaves its slot free.
     void Finish(Slot &slot, uint32_t status, uint32_t request);
     void Return(Slot &slot); // unfilled
-    // Tells of a failure that has no slot, behind the frames that are finished. It never waits: while the
+    // Reports a failure that has no slot, after the frames that are finished. It never waits: while the
     // library doesn't listen, only as many are kept as there are slots, and one that completes a request.
     void Fail(uint32_t status, uint32_t request);
-    // Tells of an image that stays in the camera. It takes no slot, but waits while as many notices are
-    // untold as there are slots.
+    // Reports an image that stays in the camera. That takes no slot, but waits while the library has as many
+    // notices to fetch as there are slots.
     void Notify(const CompletionRecord &notice);
     struct Use {
         uint32_t slots, taken; // all, and those that aren't free

@@ -1,4 +1,4 @@
-// What lies where in a camera's memory, a row for each place. Who reads or writes one takes it from here.
+// What lies where in a camera's memory, a row for each place. Code that uses one takes it from here.
 #pragma once
 #include <array>
 #include <bit>

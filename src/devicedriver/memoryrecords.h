@@ -39,7 +39,7 @@ struct LinkRecord {
     uint32_t reserved1;
     uint32_t mode; // of the data link: 1, 3 full rate; 2 the second kind
     uint8_t reserved2[68];
-    uint64_t flags; // two bits of it tell the kind of the board's memory
+    uint64_t flags; // two bits of it show the kind of the board's memory
     uint8_t reserved3[56];
     static constexpr uint64_t kindOfMemory = 0x300, persistent = 0x200;
     bool IsFullRate() const { return mode == 1 || mode == 3; }
@@ -63,7 +63,7 @@ struct LensBoardRecord {
 };
 static_assert(sizeof(LensBoardRecord) == memoryMap.lensBoard.size);
 
-// Tells of a table of NoiseWords.
+// Describes a table of NoiseWords.
 struct NoiseTableHeader {
     char tag[3] = {'F', 'P', 'N'};
     uint8_t version = 0, marker = 0;

@@ -28,7 +28,7 @@ struct SerialPortSetup {
 };
 static_assert(sizeof(SerialPortSetup) == 118);
 
-inline constexpr uint32_t indexOfMac = 0xFFFFFFFF; // in place of an index: the MAC address tells who is meant
+inline constexpr uint32_t indexOfMac = 0xFFFFFFFF; // not an index: the MAC address shows which is meant
 inline constexpr size_t networkPadding = 3;        // zeros behind the data of NetworkHeader and IpHeader
 
 // The answer begins at byte 0 of the buffer, so it overwrites this header.
@@ -60,7 +60,7 @@ struct ConfigurationBlock { // of a network camera
 };
 static_assert(sizeof(ConfigurationBlock) == 530);
 
-struct LensBoardBlock { // by which a network camera tells its LensBoardRecord
+struct LensBoardBlock { // in which a network camera sends its LensBoardRecord
     static constexpr uint32_t ownTag = 0x3FBF0007;
     uint32_t tag = ownTag;
     uint16_t reserved1 = 0, size = sizeof(LensBoardRecord);

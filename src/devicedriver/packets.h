@@ -26,7 +26,7 @@ public:
         GetDirections = 0x2E, // of the I/O lines, or what each can be used for
         SetDirections = 0x2F,
         SetDebounce = 0x33,
-        Pwm = 0x34, // as a command it sets the pulse generator, as a question it tells how that is set
+        Pwm = 0x34, // as a command it sets the pulse generator, as a question it returns how that is set
         SetPixelClock = 0xA2,
         TellTiming = 0xA3, // the sensor has a new timing
         SwitchMulticast = 0xA7,
@@ -40,7 +40,7 @@ public:
     // Packets for levels and directions name a group of signals in byte 2, and a mask of its signals in
     // byte 3.
     enum Group : uint8_t {
-        TriggerAndFlash = 0, // the fixed lines; and bit 7 for an LED, which an answer tells in bit 31
+        TriggerAndFlash = 0, // the fixed lines; and bit 7 for an LED, which an answer shows in bit 31
         ExtraInputs = 3,
         LedStates = 5,
         Lines = 8, // the I/O lines

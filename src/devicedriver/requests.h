@@ -32,7 +32,7 @@ enum class Request : uint32_t {
     ReadAdapter = 0x2227A0,     // any bytes, for the answer
     AdapterLink = 0x222B80,     // room for VxAdapterLink
     // the network's system driver
-    AdapterInformation = 0x222B84, // room for VxAdapterInfo, with a NetworkHeader at its begin
+    AdapterInformation = 0x222B84, // room for VxAdapterInfo, with a NetworkHeader at its start
     AdapterList = 0x2227BC,        // VxAdapter[]
     UpdateAdapters = 0x2227B8,     // nothing
     IpConfiguration = 0x222B8C,    // IpHeader, then the command's record
@@ -59,7 +59,7 @@ enum class Request : uint32_t {
     MemorySize = 0x2224E8,         // MemoryHeader; out: the size of its area
     VendorCommand = 0x22200C,      // PacketRecord, no reply
     VendorRequest = 0x222204,      // PacketRecord, the reply in its packet
-    ControlBlock = 0x222010,       // a Packet alone; byte 6 tells how many of its bytes the answer needs
+    ControlBlock = 0x222010,       // a Packet alone; byte 6 says how many of its bytes the answer needs
     SensorRegisters = 0x2221CC,    // RegisterBlock
     BoardRegisters = 0x222200,     // BoardRegisterHeader, then BoardRegister[]
     RegisterMessage = 0x222224,    // RegisterMessageHeader, then RegisterAccess[]

@@ -1,4 +1,4 @@
-// Dates, as applications get them, made of the times that drivers tell (oslib::FileTime).
+// Dates, as applications get them, made of the times that drivers report (oslib::FileTime).
 #pragma once
 #include "vexo.h"
 

@@ -1,4 +1,4 @@
-// Files that are written anew, and a lock between processes that do so.
+// Files whose content is replaced, and a lock between processes that do so.
 #pragma once
 #include "oslib/thread.h"
 #include <cstdio>
@@ -42,7 +42,7 @@ private:
 // The whole content at once, onto the disk. False when that can't be done.
 [[nodiscard]] bool ReplaceFile(const std::filesystem::path &path, std::string_view content);
 
-// Excludes all others who lock the same path, in any process. Where the file can't be created it excludes
+// Excludes all others that lock the same path, in any process. Where the file can't be created it excludes
 // nobody.
 class FileLock {
 public:

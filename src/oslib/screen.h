@@ -17,7 +17,7 @@ struct Extent {
 class Screen {
 public:
     // Hears of each new drawable and of each step that fails. A failure that repeats with each picture is
-    // told once.
+    // reported once.
     using Log = void (*)(uint32_t drawable, const std::string &line);
     explicit Screen(Log log = nullptr);
     ~Screen();

@@ -7,7 +7,7 @@ namespace oslib {
 
 using Clock = std::chrono::steady_clock;
 
-// As drivers tell times: in 100 ns since 1601, UTC.
+// As drivers give times: in 100 ns since 1601, UTC.
 uint64_t FileTime(std::chrono::system_clock::time_point time);
 
 // A pause for the hardware's sake.

@@ -77,7 +77,7 @@ public:
     // The packets that have come; their bytes stay until the inbox is used again.
     std::span<const Datagram> Receive(Inbox &inbox, bool wait) const;
     void Wake() const; // ends a Receive that waits, and all later ones
-    // Waits until some of the sockets have packets, and tells their places; or until the event is set, and
+    // Waits until some of the sockets have packets, and returns their places; or until the event is set, and
     // resets it.
     static std::vector<size_t> WaitForAny(std::span<const UdpSocket> sockets, const EventDescriptor &event,
                                           int milliseconds);

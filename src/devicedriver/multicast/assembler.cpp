@@ -52,7 +52,7 @@ void Assembler::TakeTrailer(const PacketHeader &header, const FrameInformation &
     if (Enter(header.Key()) && !came[trailerNumber]) NoteBorder(trailerNumber, trailer);
 }
 
-// Packet 1 tells the size of all packets but the last. Until a packet 1 has come, any other tells it.
+// Packet 1 shows the size of all packets but the last. Until a packet 1 has come, any other does.
 void Assembler::TakeData(const PacketHeader &header, Bytes data)
 {
     const uint32_t number = header.Number();
@@ -140,7 +140,7 @@ std::span<uint8_t> Assembler::PlaceOf(uint32_t number) const
     return image.subspan(offset, std::min(packetSize, wanted.Bytes() - offset));
 }
 
-// A leader and a trailer that tell different counters belong to two frames with the same key.
+// A leader and a trailer with different counters belong to two frames with the same key.
 void Assembler::NoteBorder(uint32_t number, const FrameInformation &frame)
 {
     const bool mixes = mode == VX_DAMAGED_FILL_UP || mode == VX_DAMAGED_SHOW_OLDER;
@@ -168,8 +168,8 @@ void Assembler::Note(uint32_t number)
     }
 }
 
-// A frame in the memory of our own is over when most of it has come, up to its last third, and a packet of
-// the first third follows. It goes out once each place has been filled by some frame.
+// A frame in our own memory is over when most of it has come, up to its last third, and a packet of the first
+// third follows. It goes out once each place has been filled by some frame.
 void Assembler::CopyIfOver(uint32_t number)
 {
     if (mode != VX_DAMAGED_SHOW_OLDER || !packetSize) return;

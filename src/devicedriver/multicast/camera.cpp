@@ -77,7 +77,7 @@ void Camera::WaitForLeader()
     heard.wait_for(lock, limit, [this] { return current; });
 }
 
-// ---- What is told of it
+// ---- What is reported of it
 
 bool Camera::IsAvailable() const
 {
@@ -124,7 +124,7 @@ VxDeviceInfo Camera::GetInformation() const
         record.ip.address = key.address;
         record.group = key.group;
     }
-    constexpr uint32_t ofDriver[] = {0, UINT32_MAX, 0, 0x04600FD0}; // what the driver tells of itself
+    constexpr uint32_t ofDriver[] = {0, UINT32_MAX, 0, 0x04600FD0}; // what the driver reports of itself
     std::ranges::copy(ofDriver, record.driver_words);
     return record;
 }

@@ -9,7 +9,7 @@ namespace multicast {
 
 class Camera {
 public:
-    // These are told in place of the camera's own board and sensor.
+    // These are reported in place of the camera's own board and sensor.
     static constexpr uint8_t boardType = 0xF0;
     static constexpr uint16_t sensorId = 0xF00;
 
@@ -18,7 +18,7 @@ public:
     const VxMulticastCamera key;
     const uint32_t index;
 
-    // These tell whether there is news for the list of cameras, or for who has the camera open.
+    // These return whether there is news for the list of cameras, or for the driver that has the camera open.
     bool TakeMessage(std::span<const uint8_t> packet);
     bool TakeLeader(std::span<const uint8_t> packet);
     bool WantsLeaders() const; // until its format is known, and while it is open
@@ -27,7 +27,7 @@ public:
     bool IsOpen() const;
     void WaitForLeader(); // the first since it was opened; not for long, for a host may rest
 
-    // The camera as applications are told of it.
+    // The camera as applications see it.
     devicedriver::CameraRecord Describe() const;
     VxDeviceInfo GetInformation() const;
     // Its last leader and its last message; nothing until both have come.

@@ -79,7 +79,7 @@ void Capture::OnOtherFormat()
 
 void Capture::Describe(const FrameInformation &frame, ImageInformation &information)
 {
-    // With the first frame, and when the camera's clock has begun anew.
+    // With the first frame, and when the camera's clock has started again.
     if (frame.counter < lastCounter)
         timeAtZero = oslib::FileTime(std::chrono::system_clock::now()) - frame.counter;
     lastCounter = frame.counter;

@@ -139,7 +139,7 @@ Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
     }
 }
 
-// The camera's board has colour gains and binning by what it tells, but then it offers no factor to bin by.
+// The camera's board reports colour gains and binning, but then offers no factor to bin by.
 Status Driver::ReadAbility(AbilityHeader &header, std::span<std::byte> payload)
 {
     constexpr std::array<uint32_t, 3> abilities{ability::colorGains | ability::columnBinning |

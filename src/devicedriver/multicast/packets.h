@@ -41,7 +41,7 @@ struct DeviceMessage {
     static constexpr uint16_t ownType = 0xE0;
     uint8_t mark = ownMark, reserved1 = 0;
     uint16_t type = ownType, reserved2 = 0, length = sizeof information;
-    uint8_t information[248] = {}; // the begin of a VxDeviceInfo
+    uint8_t information[248] = {}; // the start of a VxDeviceInfo
 };
 static_assert(sizeof(DeviceMessage) == 256);
 
@@ -65,8 +65,8 @@ struct Format {
     }
     uint64_t Bytes() const { return uint64_t{pitch} * lines; }
     int SampleBits() const;               // 8, 10 or 12; 0 for the pixel types that can't be watched
-    std::optional<bool> IsMosaic() const; // nothing: the sensor tells
-    // Whether a camera could send it: the library makes as much room as a leader tells.
+    std::optional<bool> IsMosaic() const; // nothing: the sensor decides
+    // Whether a camera could send it: the library makes as much room as a leader asks for.
     bool IsSound() const { return width >= 16 && lines && pitch >= width && Bytes() <= 1 << 28; }
     bool operator==(const Format &) const = default;
 };
@@ -74,7 +74,7 @@ struct Format {
 // The frame's information, if the packet is a whole leader or trailer.
 std::optional<FrameInformation> ReadBorder(std::span<const uint8_t> packet, PacketHeader::Kind kind);
 
-// Tells new leaders from those that come late or twice. When a camera's counter begins anew, one leader is
+// Tells new leaders from those that come late or twice. When a camera's counter starts again, one leader is
 // taken for a late one.
 class LeaderOrder {
 public:

@@ -1,4 +1,4 @@
-// What settings.ini tells of the cameras that are watched. It is read anew each time.
+// What settings.ini says of the cameras that are watched. It is read again each time.
 #pragma once
 #include "vexo.h"
 #include <vector>

@@ -111,7 +111,7 @@ private:
         return clocks;
     }
 
-    // The chip sends all from the window's corner on. How much of it is the picture, the board is told.
+    // The chip sends all from the window's corner on. The board is told how much of it is the picture.
     void SetWindow(Readout &now) const
     {
         now.factorY = std::clamp(Pair(reg::patternRepeats), 1, 4);

@@ -110,7 +110,7 @@ private:
         now.rows.strips[0] = {Word(at::top) - border,
                               std::max(Word(at::bottom) - Word(at::top), 0) / now.factorY};
         now.columns.early = IsOnMipi() && !now.leftRight;
-        if (now.leftRight) // from the window's end, and with the same colour as from its begin
+        if (now.leftRight) // from the window's end, and with the same colour as from its start
             now.columns.shift = columns % now.factorX + 1;
         else if (now.average)
             now.columns.oddShift = 2 * (now.factorX - 1);

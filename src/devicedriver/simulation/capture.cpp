@@ -83,7 +83,7 @@ Capture::Ending Capture::Run()
         if (settings.unplug && sent == settings.unplug) {
             sent = 0;
             camera.Unplug();
-            queue.completed->Set(); // who waits for a frame learns that the camera went
+            queue.completed->Set(); // a thread that waits for a frame learns that the camera went
             return Ending::Unreported;
         }
         const bool ended = event == Event::Frame && memory.IsOn() ? Keep() : Send(event);
@@ -203,7 +203,7 @@ void Capture::SendToGroup(const FrameQueue::Slot &slot, bool damaged)
                        damaged);
 }
 
-// The trailer ends the image bytes. Its check sum is only made anew when the picture has changed.
+// The trailer ends the image bytes. Its checksum is only worked out again when the picture has changed.
 void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
 {
     const auto pixels = image.first(image.size() - 4 * configuration.trailerWords);

@@ -61,7 +61,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
     if (failAt && --failAt == 0) return status::ioError;
-    // The library takes its slots back also when the camera was unplugged.
+    // The library takes its slots back even when the camera was unplugged.
     const bool withdraws = code == static_cast<uint32_t>(Request::WithdrawSlots);
     if (!withdraws && !camera->IsOpenFor(this)) return status::noSuchDevice;
     return Answer(*this, requests, code, buffer);
@@ -91,7 +91,7 @@ template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span
 {
     if (place.size != data.size()) return status::invalidParameter;
     if (!write) return camera->AccessMemory(place, data, false);
-    const DeviceStatus before = camera->GetStatus(); // it tells the camera's id, which lies in the memory
+    const DeviceStatus before = camera->GetStatus(); // it has the camera's id, which lies in the memory
     const Status status = camera->AccessMemory(place, data, true);
     if (camera->GetStatus() != before) queue.Post(entry::statusChanged);
     return status;
@@ -104,7 +104,7 @@ Status Driver::Command(PacketRecord &record)
     if (packet.GetCommand() == Packet::ForceTrigger) {
         const bool taken = camera->TakesStills() || capture.Trigger();
         packet.Put(4, taken);
-        if (!taken && !record.replyLength) return status::unsuccessful; // else the reply tells it
+        if (!taken && !record.replyLength) return status::unsuccessful; // else the reply says so
     }
     constexpr uint32_t longest = 16'000'000; // ns
     if (packet.GetCommand() == Packet::SetDebounce && packet.Get<uint32_t>(7) > longest / camera->Tick())

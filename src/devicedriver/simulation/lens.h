@@ -1,4 +1,4 @@
-// A lens that can be moved, by a lens board or by a chip. How much it blurs the scene is told in the Readout.
+// A lens that can be moved, by a lens board or by a chip. The Readout says how much it blurs the scene.
 #pragma once
 #include "oslib/time.h"
 #include <deque>

@@ -157,7 +157,7 @@ private:
 
     const bool color;
     uint16_t clockMHz = 20;
-    bool placed = false; // until somebody sets the window, the board's configuration tells it
+    bool placed = false; // until somebody sets the window, the board's configuration gives it
     std::array<uint16_t, 256> registers;
     double regulatedShutter = 480, regulatedGain = 16;
 };

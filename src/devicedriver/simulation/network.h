@@ -1,5 +1,5 @@
 // The system driver of the simulated network: one adapter with the cameras on it. Both keep what is set, and
-// tell it when they are asked. The adapter begins with the addresses of the loopback interface; the
+// return it when they are asked. The adapter begins with the addresses of the loopback interface; the
 // computer's own adapters are never touched.
 #pragma once
 #include "devicedriver/simulation/systemdriver.h"

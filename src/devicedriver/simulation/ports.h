@@ -1,4 +1,4 @@
-// What a simulated board has beside its chip: two lines with a wire between them, a PWM generator, an LED,
+// What a simulated board has besides its chip: two lines with a wire between them, a PWM generator, an LED,
 // and a device on each bus.
 #pragma once
 #include "devicedriver/packets.h"

@@ -80,22 +80,22 @@ public:
 
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
-        const bool anew = std::exchange(finish, camera.GetReadout().finish) != finish;
-        if (anew || !source->IsStill()) Finish(frame, anew);
+        const bool changed = std::exchange(finish, camera.GetReadout().finish) != finish;
+        if (changed || !source->IsStill()) Finish(frame, changed);
         if (format.type != PixelType::JPEG) return SendLines(pixels);
         std::copy_n(encoded.begin(), bytes, pixels);
     }
     size_t CompressedBytes() const override { return bytes; }
 
 private:
-    void Finish(uint32_t frame, bool anew)
+    void Finish(uint32_t frame, bool changed)
     {
         before = samples;
         source->Draw(samples.data(), frame);
         for (int y = 0; y < format.height; y++) {
             const size_t odd = (y | 1) * width, even = (y + 1 < format.height ? (y + 1) & ~1 : y - 1) * width;
             const size_t first = std::min(odd, even);
-            if (anew ||
+            if (changed ||
                 std::memcmp(&samples[first], &before[first], 2 * width) != 0) // most lines are as before
                 Develop(&samples[even], &samples[odd], format.width, *finish, &colors[3 * y * width]);
         }

@@ -15,7 +15,7 @@ struct Series {
     int channels; // of its link
     int unit;     // of the windows' columns
     int windows;
-    int overhead; // clocks of a frame beside its lines
+    int overhead; // clocks of a frame besides its lines
     int ownNoise; // MHz from which each column has a noise of its own
     double sensitivity;
     double lowKnee, highKnee; // the levels of the last code and of the first
@@ -99,7 +99,7 @@ private:
         const auto unpacked = [this](int word) {
             return std::pair((word & 0xFF) * series.unit, ((word >> 8) + 1) * series.unit);
         };
-        std::map<int, int> columns, rows; // the end of each strip, by its begin
+        std::map<int, int> columns, rows; // the end of each strip, by its start
         for (int i = 0; i < series.windows; i++) {
             if (!(registers[windowEnables] >> i & 1)) continue;
             const uint16_t *window = &registers[firstWindow + i * (packedRows ? 2 : 3)];
@@ -149,7 +149,7 @@ private:
     }
 
     const Series &series;
-    const uint16_t size; // of the chip, as it tells it
+    const uint16_t size; // of the chip, as it reports it
     const int width;
     int linkMHz = 100;
     std::array<uint32_t, 7> timers{};

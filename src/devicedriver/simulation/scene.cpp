@@ -113,7 +113,7 @@ uint16_t Scene::Filter(const Color &seen, int column, int row) const
     return static_cast<uint16_t>(std::clamp(passed, 0.0F, 1.0F) * (levels - 1));
 }
 
-// The shape tells the colour of a place, or nothing where it lets the ground through.
+// The shape returns the colour of a place, or nothing where it lets the ground through.
 template <class Shape> void Scene::Paint(float left, float top, float right, float bottom, Shape shape)
 {
     const auto column = [this](float x) { return std::clamp(int(x * unit) + width / 2, 0, width); };

@@ -21,7 +21,7 @@ public:
     int Width() const { return width; }
     int Height() const { return height; }
     const uint16_t *Row(int row) const { return &light[size_t(row) * width]; }
-    // All rows, as a lens shows them that spreads each point over so many pixels to each side.
+    // All rows, as shown by a lens that spreads each point over so many pixels to each side.
     void Blur(double pixels, std::vector<uint16_t> &blurred) const;
 
     // The bouncing ball, as it is at a time in seconds.

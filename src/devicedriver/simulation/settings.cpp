@@ -15,7 +15,7 @@
 namespace simulation {
 namespace {
 
-// ---- What reads the text behind a key. False: the key doesn't take that text
+// ---- What reads the text after a key. False: the key doesn't take that text
 
 // Decimal or 0x...; what is too large becomes the largest.
 template <class Number> bool ToNumber(const std::string &text, Number &number)
@@ -168,9 +168,9 @@ Description ReadDescription()
 void ReportProblem(const std::string &problem)
 {
     // Never destroyed: cameras may run until the process has ended.
-    static auto &telling = *new std::mutex;
+    static auto &reporting = *new std::mutex;
     static auto &reported = *new std::set<std::string>;
-    std::lock_guard lock(telling);
+    std::lock_guard lock(reporting);
     if (reported.insert(problem).second) std::fprintf(stderr, "simulation.ini: %s\n", problem.c_str());
 }
 

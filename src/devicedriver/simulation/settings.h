@@ -45,7 +45,7 @@ struct CameraSettings {
 // Without the file there is one colour USB camera, and with an empty one none.
 struct Description {
     std::vector<CameraSettings> cameras; // all, as they are written; without a board its type is 0
-    std::vector<std::string> problems;   // but for cameras behind the SDK, which have keys of their own
+    std::vector<std::string> problems;   // not of cameras behind the SDK, which have keys of their own
 };
 Description ReadDescription();
 std::vector<CameraSettings> ReadSettings(); // of the cameras that the library simulates itself

@@ -128,7 +128,7 @@ protected:
         registers[address] = uint8_t(value), registers[address + 1] = uint8_t(value >> 8);
     }
 
-    // The module takes the brightest patch of the scene for a face. It tells the place as in a picture of
+    // The module takes the brightest patch of the scene for a face. It reports the place as in a picture of
     // 320 x 240, counted from the middle.
     struct Face {
         int x, y, size;

@@ -22,7 +22,7 @@ public:
 protected:
     Camera *Find(uint32_t index) const; // it counts from 1; null: no such camera is plugged in
 
-    // What the bus adds to what a camera tells of itself.
+    // What the bus adds to what a camera reports of itself.
     virtual void Complete(uint32_t /*index*/, devicedriver::CameraRecord &) {}
     virtual void Complete(uint32_t /*index*/, VxDeviceInfo &) {}
 

@@ -103,7 +103,7 @@ public:
         constexpr int bankSize = 64;
         std::vector<uint16_t> values;
         if (!(acting[pixelPath] & curveOn) || acting[pixelPath] & testOn)
-            return values; // test images come behind it
+            return values; // test images come after it
         for (int i = 0; i < 2 * bankSize; i++)
             values.push_back(static_cast<uint16_t>(
                 Bits(curves + bankSize * Bits(pixelPath, 24, 2) + i / 2, i % 2 * 14, 14)));

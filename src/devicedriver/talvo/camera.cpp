@@ -53,7 +53,7 @@ Camera::Camera(std::shared_ptr<void> found, std::shared_ptr<Features> interface)
       interface(std::move(interface)), descriptor(std::move(found)), identifier(RandomIdentifier()),
       cameraId(CameraIdOf(Text(api.DeviceDescriptor_GetUserDefinedName, descriptor.get())))
 {
-    CodeOf([this] { Refresh(); }); // a camera that is starting may not tell yet; each scan asks again
+    CodeOf([this] { Refresh(); }); // a camera that is starting may not answer yet; each scan asks again
 }
 
 // ---- Opening
@@ -125,7 +125,7 @@ bool Camera::Refresh()
         now = said == access::none && HasForeignAddress() ? foreignAddress : taken;
 
     lock.lock();
-    if (wasUsed) return false; // meanwhile: the SDK may have told of our own use
+    if (wasUsed) return false; // meanwhile: the SDK may have reported our own use
     return std::exchange(status, now) != now || freed;
 }
 

@@ -23,7 +23,7 @@ public:
     std::shared_ptr<Features> Opened() const; // null: not by this process
 
     bool IsLost() const { return lost; } // as the last scan says
-    bool ScanForLoss();                  // as a scan says that is made now; it takes no camera's Hold
+    bool ScanForLoss();                  // as a new scan says; that takes no camera's Hold
 
     uint32_t Number() const { return number; } // its index in the list
     uint8_t CameraId() const { return cameraId; }

@@ -53,7 +53,7 @@ private:
     }
 
     const std::shared_ptr<Camera> camera;
-    // Guards the pointer. While the driver is open, who has the features' Hold may use it without this lock.
+    // Guards the pointer. While the driver is open, the features' Hold is enough to use it.
     mutable std::mutex mutex;
     std::shared_ptr<Features> features;
     Stream stream{*camera, queue};
@@ -128,7 +128,7 @@ std::shared_ptr<Features> Driver::GetFeatures() const
 Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
-    // The library takes its slots back also when the camera was unplugged.
+    // The library takes its slots back even when the camera was unplugged.
     const auto request = static_cast<Request>(code);
     if (request != Request::WithdrawSlots && camera->IsLost()) return status::noSuchDevice;
     if (request == Request::ExchangeFrames || request == Request::ReadStatus)

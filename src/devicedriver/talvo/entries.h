@@ -9,7 +9,7 @@ namespace talvo {
 
 using Handle = void *; // of any object of the SDK
 
-// What every entry point answers, and what Library_GetLastError tells again.
+// What every entry point answers, and what Library_GetLastError returns again.
 enum class Code : int32_t {
     success,
     error,

@@ -10,7 +10,7 @@ namespace {
 
 using namespace devicedriver::ability;
 
-constexpr uint32_t abilities = 0; // the record that tells which others there are
+constexpr uint32_t abilities = 0; // the record that says which others there are
 // Writing one of these succeeds and does nothing: the sensor's class sets the SDK's features itself.
 constexpr uint32_t leftToSensor[] = {colorGains,      columnBinning, lineBinning, columnSubsampling,
                                      lineSubsampling, columnCrop,    lineCrop};
@@ -24,7 +24,7 @@ constexpr const char *matrix = "ColorCorrectionMatrix", *ownMatrix = "Custom0",
                      *correction = "ColorCorrectionMode", *place = "ColorCorrectionMatrixValueSelector",
                      *coefficient = "ColorCorrectionMatrixValue", *divider = "TriggerDivider";
 
-// What the camera isn't said to have here, the library doesn't ask for.
+// The library doesn't ask for what the camera isn't said to have here.
 void GetAbilities(Features &features, Block &block)
 {
     block.header = {abilities, 1, 0};

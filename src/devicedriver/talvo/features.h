@@ -29,7 +29,7 @@ struct Gauge {
 
 class Features {
 public:
-    // A truth, a whole or a real number, or a text. An enumeration takes the name of an entry, or its number.
+    // A bool, a whole or a real number, or a text. An enumeration takes the name of an entry, or its number.
     struct Value : std::variant<bool, int64_t, double, std::string> {
         Value(bool truth) : variant(truth) {}
         Value(std::integral auto number) : variant(static_cast<int64_t>(number)) {}

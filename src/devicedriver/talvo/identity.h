@@ -1,4 +1,4 @@
-// What a camera behind the SDK tells of its making and its link, in the numbers that other cameras have.
+// What a camera behind the SDK reports of its making and its link, in the numbers that other cameras have.
 #pragma once
 #include "devicedriver/talvo/features.h"
 #include "vexo.h"

@@ -12,7 +12,7 @@ namespace talvo {
 namespace {
 
 constexpr uint64_t answerTime = 100; // ms
-// The SDK tells of everything once. What fails then is tried again with the next scans.
+// The SDK reports everything once. What fails then is tried again with the next scans.
 constexpr int maxTries = 3;
 
 bool IsOurs(const auto &vendorOf, Handle descriptor)
@@ -51,7 +51,7 @@ Scan &Scan::Instance()
     return oslib::PerProcess([] { return new Scan; });
 }
 
-// ---- Begin and end
+// ---- Start and end
 
 bool Scan::Start()
 {

@@ -12,7 +12,7 @@
 namespace talvo {
 
 // When the process ends, cameras and SDK must be closed before the SDK's own objects are destroyed. It builds
-// some of these only with its first capture, so this is called behind each start of a capture.
+// some of these only with its first capture, so this is called after each start of a capture.
 void CloseBeforeSdkEnds();
 
 class Scan {
@@ -37,7 +37,7 @@ private:
     using Key = uintptr_t;
     struct Origin {
         Key source;     // the system or the interface that has found it
-        std::string id; // by which the source tells of its loss
+        std::string id; // by which the source reports its loss
         bool operator==(const Origin &) const = default;
     };
     struct Report {
@@ -92,7 +92,7 @@ private:
     Sources systems, interfaces;
     std::list<Report> reports; // out of the inbox, and not yet dealt with
 
-    mutable std::mutex listing; // who changes what follows holds `scanning`, too
+    mutable std::mutex listing; // code that changes what follows holds `scanning`, too
     std::vector<Listed> cameras;
     std::vector<Gone> gone;
 

@@ -17,7 +17,7 @@ constexpr outside::Import imports[] = {
     TALVO_ENTRIES(CALLED, PRESENT)};
 
 // A new scan may begin while another thread still lets go of a camera of the old scan. So the SDK is closed
-// only behind its last user.
+// only after its last user.
 std::mutex opening;
 int users = 0;
 

@@ -26,7 +26,7 @@ extern Entries api; // filled by the first Initialize
 
 Code LastCode(); // of the calling thread's last call that failed
 
-// A handle that is given back behind its last user, and before the one that it came from.
+// A handle that is given back after its last user, and before the one that it came from.
 using Owned = std::shared_ptr<void>;
 Owned Own(Handle handle, const auto &destruct, Owned parent)
 {

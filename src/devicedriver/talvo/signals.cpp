@@ -94,7 +94,7 @@ Status SetUpTrigger(Features &features, const CaptureConfiguration &configuratio
 {
     const uint32_t code = configuration.TriggerCode(), input = configuration.inputLine;
     if (code == configuration.softwareTrigger) return status::notSupported;
-    // Stored settings may let a camera wait for a trigger also if it has no line for one.
+    // Stored settings may let a camera wait for a trigger even if it has no line for one.
     const Status selected = TakeSteps(
         status::invalidParameter, [&] { SelectFrameTrigger(features); },
         [&] {

@@ -10,7 +10,7 @@ namespace talvo {
 
 using devicedriver::Status;
 
-// Takes all steps, also those behind a step that failed.
+// Takes all steps, even those after a step that failed.
 Status TakeSteps(Status onFailure, const auto &...steps)
 {
     bool failed = false;

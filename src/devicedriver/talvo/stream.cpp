@@ -137,7 +137,7 @@ Status Stream::Apply(const CaptureConfiguration &next, Request request)
             next.triggerDelay == wanted.triggerDelay && next.framesPerTrigger == wanted.framesPerTrigger;
         return same ? status::success : SetUpTrigger(*features, next);
     }
-    const Pause paused(*this); // just behind a picture features may still be locked
+    const Pause paused(*this); // just after a picture features may still be locked
     if (const Status failure = SetUpFlash(*features, next.io)) return failure;
     if (const Status failure = SetUpTrigger(*features, next)) return failure;
     return SetupMissedTriggerCounter(*features);
@@ -199,7 +199,7 @@ void Stream::End() noexcept
         TryTwice([this] {
             if (features->Has("AcquisitionStop")) features->Run("AcquisitionStop");
         });
-    std::unique_lock lock(feeding); // nothing is queued behind the flush
+    std::unique_lock lock(feeding); // nothing is queued after the flush
     if (!std::exchange(hungry, false)) return;
     const auto stop = [this] { return CallQuietly(api.DataStream_StopAcquisition, stream.get(), usualWay); };
     if (std::exchange(grabbing, false) && !stop()) stop(); // one that has ended with its last frame refuses
@@ -285,7 +285,7 @@ void Stream::Deliver(Handle buffer)
     delivered++;
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);
-    // Losses are told behind the frame: before it they would end a call that waits for the frame.
+    // Losses are reported after the frame: before it they would end a call that waits for the frame.
     if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedInTransit, order.number);
     if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, order.number);
 }

@@ -30,7 +30,7 @@ private:
         Slot *slot;
         bool queued = false;
     };
-    struct Gauges { // what a camera doesn't tell of a frame is 0: the frame is good all the same
+    struct Gauges { // what a camera doesn't report of a frame is 0: the frame is good all the same
         Gauge chunkTime, chunkLeft, chunkTop, left, top, blocks, maxBlocks;
     };
     struct Losses {
@@ -72,7 +72,7 @@ private:
 
     // While the thread runs, only it uses these.
     bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
-    bool stopsItself = false;             // the camera, behind a single frame
+    bool stopsItself = false;             // the camera, after a single frame
     bool starting = false; // it may be late with the first frame, unless that waits for a trigger
     Losses losses;
 };

@@ -5,7 +5,7 @@
 namespace talvo {
 namespace {
 
-constexpr int64_t largestFile = 1 << 24; // a camera that tells more is not believed
+constexpr int64_t largestFile = 1 << 24; // a camera that reports more is not believed
 
 void Execute(Features &features, const char *operation)
 {
@@ -29,7 +29,7 @@ void WhileOpen(Features &features, const char *mode, const auto &action)
     Close(features);
 }
 
-// Each piece follows the one before it; the camera tells how long they are.
+// Each piece follows the one before it; the camera says how long they are.
 void Transfer(Features &features, std::span<std::byte> rest, bool write)
 {
     if (rest.empty()) return;

@@ -23,7 +23,7 @@ bool HasUserSet(const Features &features, uint32_t number)
 
 void LoadUserSet(Features &features, uint32_t number)
 {
-    const auto paused = features.Pause(); // just behind a picture the command may still be locked
+    const auto paused = features.Pause(); // just after a picture the command may still be locked
     if (number || (features.CanWrite(load) && features.Try(selector, names[0]))) Run(features, load, number);
     EndTestImage(features);
 }
