@@ -526,7 +526,7 @@ Readout Camera::GetReadout()
     now.columns.kept = {columns[0], columns[1]};
     now.rows.kept = {rows[0], rows[1]};
     if (settings.lens) now.blur = lens.Blur();
-    const int readouts = read(partialReadout, int32_t()); // of which the board makes one frame; 0: it doesn't
+    const int readouts = read(partialReadout, int32_t()); // that the board joins into a frame; 0: none
     if (readouts) now.rows.shift -= now.readoutMargin;
     now.frames = std::clamp(readouts, 1, 0x8000);
     if (now.frames > 1 && now.readoutTime > 0) now.frameTime = now.readoutTime;
