@@ -19,7 +19,7 @@ enum : int {
     singleClamp = 49,
     outputDelay = 50,
     clampLines = 101,
-    dummyClamps = 117, // four windows; behind them, which one each part of a frame has
+    dummyClamps = 117, // four windows; after them, which one each part of a frame has
     blackClamps = 141,
     blankings = 165,
     blankingEnd = 169, // of the first blanking
@@ -32,7 +32,7 @@ enum : int {
     firstColumn = 240,
     patterns = 244,
     patternRepeats = 253, // of the first pattern: how many rows a line moves
-    shortPatterns = 332,  // the ninth pattern and all behind it, which have fewer registers
+    shortPatterns = 332,  // the ninth pattern and all after it, which have fewer registers
     regionOrder = 364,    // the first region; then seven times a line, and the region that begins there
     regions = 386,
     lineLength = 388, // in the first region
@@ -48,7 +48,7 @@ enum : int {
     shutterPulses = 634,
     syncOff = 639,
 };
-// How far the registers of one pattern, region, blanking or window lie behind those of the one before.
+// How far the registers of one pattern, region, blanking or window lie after those of the one before.
 enum : int { perPattern = 11, perShortPattern = 8, perRegion = 38, perBlanking = 6, perWindow = 5 };
 
 // Values of the operation register.

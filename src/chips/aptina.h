@@ -31,9 +31,9 @@ enum : uint16_t {
     testGreen1 = 0x0604,
     testBlue = 0x0606,
     testGreen2 = 0x0608,
-    minLine = 0x1144,      // told by the chip: the shortest line, in pixel clocks
-    lineOverhead = 0x1148, // told by the chip: pixel clocks that a line takes besides its pixels
-    minBlank = 0x114A,     // told by the chip: lines that a frame takes besides the picture
+    minLine = 0x1144,      // from the chip: the shortest line, in pixel clocks
+    lineOverhead = 0x1148, // from the chip: pixel clocks that a line takes besides its pixels
+    minBlank = 0x114A,     // from the chip: lines that a frame takes besides the picture
     control = 0x301A,
     readMode = 0x3040,
     flash = 0x3046,

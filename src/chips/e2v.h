@@ -62,7 +62,7 @@ enum ProcessingBit {
     appliesGamma = 4,
     correctsHotPixels = 5,
     alternates = 7,
-    alternatingCount = 12, // two bits: areas beside the main one
+    alternatingCount = 12, // two bits: areas besides the main one
     stepDivider = 14,      // two bits: how often a line's units are halved to get the steps of its exposure
 };
 

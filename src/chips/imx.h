@@ -7,7 +7,7 @@
 namespace chips::imx {
 
 // The areas that the chip reads out: places and sizes in two registers each. Several areas lie in a grid; the
-// i-th one tells the grid's i-th column and i-th row.
+// i-th one gives the grid's i-th column and i-th row.
 struct WindowRegisters {
     std::array<uint16_t, 4> at; // x, y, width, height
     uint8_t count = 1, stride = 0;
@@ -33,7 +33,7 @@ struct TestRegisters {
 inline constexpr int twoLevels = 2; // the pattern whose columns take turns with two levels
 
 struct RegisterPlaces {
-    uint16_t identity = 0; // 0: the chip does not tell it
+    uint16_t identity = 0; // 0: the chip has none
     uint16_t mono = 0;     // bit 0: there are no colours
     uint16_t standby = 0x200;
     uint8_t standbyBits = 1;

@@ -19,7 +19,7 @@ enum : uint8_t {
     outputControl = 0x07,
     shutterRows = 0x09,
     clockControl = 0x0A, // MT9P001
-    restartFrame = 0x0B, // bit 0 clears itself; with bit 1 the chip waits at the begin of a frame
+    restartFrame = 0x0B, // bit 0 clears itself; with bit 1 the chip waits at the start of a frame
     resetChip = 0x0D,
     readOptions = 0x1E,
     readMode = 0x20,

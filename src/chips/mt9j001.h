@@ -1,4 +1,4 @@
-// The registers of the MT9J001: bytes, of which most values take two, the high one first.
+// The registers of the MT9J001: bytes. Most values take two, the high one first.
 #pragma once
 #include <cstdint>
 

@@ -63,7 +63,7 @@ inline constexpr uint16_t exposureModes[] = {0x840E, 0x8416, 0x841E};
 inline constexpr uint16_t balanceModes[] = {0x8410, 0x8418, 0x8420, 0x8438};
 inline constexpr uint16_t focusModes[] = {0x8419, 0x8439};
 
-// The processor has two sets of variables for the readout. The second set lies this far behind the first.
+// The processor has two sets of variables for the readout. The second set lies this far after the first.
 inline constexpr uint16_t toSecond = 0x38;
 
 inline constexpr uint32_t bypassesPll = 0x0001, pllLocked = 0x8000;   // bits of the PLL's control

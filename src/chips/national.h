@@ -1,4 +1,4 @@
-// The registers of the National 9628 and 9648: 8 bits each. The two chips have hardly one in common.
+// The registers of the National 9628 and 9648: 8 bits each. The two chips share hardly any.
 #pragma once
 #include <cstdint>
 
@@ -19,7 +19,7 @@ enum : uint8_t {
     clockDivider = 5,
     amplifier = 6, // bit 4 doubles the signal
     trigger = 9,
-    readTop = 11, // the rows that are read; the window of those that are sent is apart
+    readTop = 11, // the rows that are read; the window has those that are sent
     readBottom = 12,
     readLowBits = 13,
     windowTop = 14, // the four edges without their lowest bits, which windowLowBits holds

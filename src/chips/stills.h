@@ -58,7 +58,7 @@ enum : uint8_t {
     search = 0xF6,
 };
 }
-// What the state's register tells. While the picture is steadied, every phase but `halted` is one more, and
+// What the state's register holds. While the picture is stabilized, every phase but `halted` is one more, and
 // so are the commands for monitor and movie.
 namespace phase {
 enum : uint8_t { monitor = 16, movie = 18, still = 32, sending = 48, halted = 128 };
@@ -102,7 +102,7 @@ enum : uint16_t {
     faceCount = 0x0F10,
     faces = 0x0F20, // 16 bytes each
 };
-// The second byte of a packet, behind its length. The motor and the settings have to be unlocked each time.
+// The second byte of a packet, after its length. The motor and the settings have to be unlocked each time.
 enum Packet : uint8_t {
     read = 1,
     write = 2,

@@ -12,7 +12,7 @@ struct Component {
         if (layout.Components() == 1) index = 0;
         bits = layout.bits[index];
         if (!layout.Packed()) offset = index * bytes;
-        if (layout.family == PixelLayout::YCbCr) offset = 1; // the luma, behind Cb or Cr
+        if (layout.family == PixelLayout::YCbCr) offset = 1; // the luma, after Cb or Cr
         for (int i = 0; i < index && layout.Packed(); i++) shift += layout.bits[i];
     }
 

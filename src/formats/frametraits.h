@@ -1,4 +1,4 @@
-// How the frames of a sensor differ from those of most others. The sensor's row tells this, and capture goes
+// How the frames of a sensor differ from those of most others. The sensor's row holds this, and capture goes
 // by it.
 #pragma once
 #include <cstdint>

@@ -1,4 +1,4 @@
-// In which order a frame brings the lines of its picture. The lines are never sorted: LineOrder::At tells
+// In which order a frame brings the lines of its picture. The lines are never sorted: LineOrder::At returns
 // where each lies.
 #pragma once
 #include <cstdint>
@@ -29,7 +29,7 @@ struct LineOrder {
 // Samples of each line in a frame that are no part of the picture.
 struct LinePadding {
     uint32_t before = 0, after = 0;
-    uint32_t linesBelow = 0; // whole lines behind the last one of the picture
+    uint32_t linesBelow = 0; // whole lines after the last one of the picture
     bool operator==(const LinePadding &) const = default;
 };
 

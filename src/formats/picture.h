@@ -1,5 +1,5 @@
-// What a picture is: which pixels of the sensor, reduced how and by whom. The sensor's layer works it out,
-// and capture goes by it.
+// What a picture is: which pixels of the sensor, and how and where they are reduced. The sensor's layer works
+// it out, and capture goes by it.
 #pragma once
 #include "core/geometry.h"
 #include "formats/lineorder.h"

@@ -14,7 +14,7 @@ struct SdkFormat {
     uint16_t colorMode = VX_COLOR_MODE_ALL;
 };
 
-// A frame only tells its code. Where two rows have the same code, the first one is taken.
+// A frame only carries its code. Where two rows have the same code, the first one is taken.
 // clang-format off
 constexpr SdkFormat sdkFormats[] = {
     {Raw8,              0x01080009},

@@ -18,7 +18,7 @@ struct SensorType {
     Ids mono = {}, bayer = {};
     Ids infrared = {};       // mono sensors that see further into the infrared
     Ids processed = {};      // colour sensors whose camera makes the colours
-    const char *ending = ""; // of the camera's name, behind the variant
+    const char *ending = ""; // of the camera's name, after the variant
     Ids withEnding = {};     // the ids whose cameras have the ending; none: all
 
     bool IsCcd() const { return name.starts_with("ICX"); }
@@ -27,7 +27,7 @@ struct SensorType {
     {
         return In(bayer, id) ? ColorKind::Bayer : In(processed, id) ? ColorKind::YCbCr : ColorKind::Mono;
     }
-    // What the camera's name has behind the number.
+    // What the camera's name has after the number.
     const char *VariantOf(uint16_t id) const
     {
         return In(infrared, id) ? "NIR" : ColorOf(id) == ColorKind::Mono ? "M" : "C";
@@ -50,7 +50,7 @@ inline constexpr SensorType sensorTypes[] = {
     {"MT9P001",  "P001", 2560, 1920, 220, {11, 46, 56, 72, 92}, {12, 47, 57, 73, 93}, {}, {}, " S", {72, 73, 92, 93}},
     {"MT9P001R", "P001", 2560, 1920, 220, {90, 96, 536}, {91, 97, 537}, {}, {}, " S", {536, 537}}, // revised
     {"MT9J001",  "J001", 3840, 2748, 167, {62, 64, 516}, {63, 65, 517, 548, 549}},
-    {"MT9J001F", "J001", 3840, 2748, 167, {}, {78, 79, 524, 525, 526, 527}},           // full size only: no scaler
+    {"MT9J001F", "J001", 3840, 2748, 167, {}, {78, 79, 524, 525, 526, 527}}, // full size only: no scaler
 
     {"National9628", "9628",  640,  480,    0, {1}, {2}},
     {"National9648", "9648", 1280, 1024,    0, {3}, {4}},

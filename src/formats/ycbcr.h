@@ -13,9 +13,8 @@ public:
     {
     }
 
-    // Blue, green and red. Two pixels share Cb and Cr; the second takes its Cb from the pair behind it,
-    // unless the line ends there. A last pixel without a partner has no Cr, and takes that of the pair before
-    // it.
+    // Blue, green and red. Two pixels share Cb and Cr; the second takes its Cb from the next pair, unless the
+    // line ends there. A last pixel without a partner has no Cr, and takes that of the pair before it.
     std::array<uint8_t, 3> Of(const uint8_t *line, int x) const
     {
         const uint8_t *pair = line + x / 2 * 4;

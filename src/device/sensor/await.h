@@ -1,4 +1,4 @@
-// Waiting for a chip that tells when it is ready.
+// Waits until a chip is ready.
 #pragma once
 #include "oslib/time.h"
 

@@ -25,9 +25,9 @@ public:
     void WithTemporarySettings(const std::function<void()> &action);
 
     // Starts the sensor and writes all settings: when the camera was opened, when it leaves standby, and
-    // whenever the sensor has to begin anew.
+    // whenever the sensor has to start again.
     void SensorInitialize();
-    // For a sensor that isn't started: what is told of it follows from the settings nevertheless.
+    // Works out what follows from the settings, even if the sensor isn't started.
     void Derive()
     {
         chip->Reprogram([] {}, sensor::Frames::KeepRunning);

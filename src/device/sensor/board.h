@@ -13,7 +13,7 @@ namespace sensor {
 
 namespace ability = devicedriver::ability;
 
-// What a camera behind the SDK tells of its signals.
+// What a camera behind the SDK reports of its signals.
 struct Signals {
     uint32_t flashFunction = 0;  // at opening: VX_FLASH_...
     uint32_t flashFunctions = 0; // on offer, one bit each
@@ -34,7 +34,7 @@ struct BoardFacts {
     bool fullRateLink = false;               // the link record names the mode 1 or 3
     bool secondLink = false;                 // the link record names the mode 2
     bool persistentMemory = false;
-    bool extendedLogic = false; // as the board tells; what follows for a sensor, its family says
+    bool extendedLogic = false; // as the board reports; a sensor's family says what follows
     uint32_t longestFlash = 0;  // µs
     std::optional<Signals> signals = {};
 
@@ -46,7 +46,7 @@ struct BoardFacts {
     bool IsOlderNetwork() const { return IsNetwork() && !Kind().newerNetwork; }
     bool HasNewerLogic() const { return IsUsb3() || Kind().newerNetwork; }
     bool StartsFast() const { return extendedLogic && Kind().startsFast; }
-    // Whether sensors that could take any pixel clock offer only those of a list, whose steps grow.
+    // Whether sensors that could take any pixel clock offer only a list, whose steps grow.
     bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && extendedLogic); }
     static uint32_t ClockStep(uint32_t mhz) { return mhz < 50 ? 1 : mhz < 100 ? 2 : 4; }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
@@ -133,7 +133,7 @@ public:
         Board &board;
     };
 
-    // Both end in a destructor, which can't tell of a failure. So a change calls this function as its last
+    // Both end in a destructor, which can't report a failure. So a change calls this function as its last
     // step: it lets frames go on, unless an outer CaptureBlocker holds them, and fails if that isn't
     // possible.
     virtual void ResumeOrThrow(bool /*blockedByCaller*/) {}

@@ -116,7 +116,7 @@ struct PowerUpSteps {
 struct BlackLevelKinds {
     bool switches = false; // applications may switch the automatic on and off
     enum Offset : uint8_t { never, always, manualOnly } offset = always; // when they may set the offset
-    bool endsLive = false;                       // each change starts the live picture anew
+    bool endsLive = false;                       // each change starts the live picture again
     std::optional<uint8_t> automaticOffset = {}; // the offset that a switch to the automatic sets
 };
 
@@ -138,7 +138,7 @@ struct FactoryRules {
     bool operator==(const FactoryRules &) const = default;
 };
 
-// Where a sensor's pixels lie in a frame, for the lists of hot pixels, and who may repair them.
+// Where a sensor's pixels lie in a frame, for the lists of hot pixels, and what may repair them.
 struct HotPixelTraits {
     PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
     bool boardRepairsRaw = true; // a board that takes a list uses it for raw samples, too
@@ -149,8 +149,7 @@ struct HotPixelTraits {
 // What a sensor lets the board add, where the board can do it.
 struct BoardPart {
     uint32_t binning = 0, subsampling = 0; // modes that the board may apply
-    // Ranges of values are told for the board's own test images; boards with the newer logic always tell
-    // them.
+    // Applications get the value ranges of the board's own test images; with the newer logic they always do.
     bool testRanges = false;
 };
 inline constexpr BoardPart allItCan{~0u, ~0u, true};
@@ -233,7 +232,7 @@ struct Model {
     Size firstArea = size;             // of the area after opening
     bool onlyFormats = false;          // its image formats are its only areas; a new mode keeps the area
     const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
-    bool reportsWholeSize = false;     // as the most for an area, also where the area can't grow so far
+    bool reportsWholeSize = false;     // as the largest area, even where the area can't grow so far
 
     LogicTraits logic = {};
     Quirks quirks = {};

@@ -117,7 +117,7 @@ public:
 inline constexpr uint32_t forLive = 0x03, forStills = 0x10;
 
 // The row of a module's table of formats for an area. Where the table has a size twice, the second row is for
-// binning; for sizes that it has once binning changes nothing.
+// binning; for sizes that it has only once, binning changes nothing.
 template <class Format, size_t count>
 const Format &FormatOf(const Format (&formats)[count], const Rect &area, ModeWord binning)
 {

@@ -6,8 +6,8 @@ namespace sensor {
 
 class ProgrammedSensor;
 
-// Called by a module's Command, once that has taken the numbers that it answers in its own way. False: this
-// number is not common to all modules.
+// A module's Command calls this for the numbers that it doesn't answer in its own way. False: this number is
+// not common to all modules.
 bool RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t number, std::span<std::byte> record);
 
 } // namespace sensor

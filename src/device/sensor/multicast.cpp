@@ -119,7 +119,7 @@ public:
 
     bool HasMasterGain() const override { return false; }
 
-    // The computer that controls the camera doesn't tell clock, frame rate and exposure.
+    // The computer that controls the camera doesn't report clock, frame rate and exposure.
     Clocks PixelClocks() const override { return {}; }
     Range FrameTimes() const override { return {1, 1, 1}; }
     double DefaultFrameRate() const override { return 1; }

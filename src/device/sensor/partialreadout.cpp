@@ -54,13 +54,13 @@ bool HasHalves(const PartialReadout &readout, const PartialReadoutRules &rules)
 }
 
 // With few lines from two places the chip reads more than is wanted. The board then cuts one piece out of
-// both windows: the end of the first and the begin of the second.
+// both windows: the end of the first and the start of the second.
 bool IsCut(const PartialReadout &readout, const PartialReadoutRules &rules)
 {
     return readout.second && readout.lines <= rules.minLines;
 }
 
-// Moves the places onto the sensor, and the second one behind the first.
+// Moves the places onto the sensor, and the second one below the first.
 PartialReadout Placed(PartialReadout readout, const PartialReadoutRules &rules)
 {
     const int half = readout.lines / 2, min = rules.minLines, height = rules.sensorHeight;
@@ -90,7 +90,7 @@ PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mod
     return readout;
 }
 
-// The numbers of lines that fit into the image without a rest.
+// The numbers of lines that fit into the image without a remainder.
 std::vector<uint32_t> PartialReadoutRules::LineCounts(const PartialReadout &readout) const
 {
     std::vector<uint32_t> counts;

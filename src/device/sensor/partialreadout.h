@@ -10,8 +10,8 @@ namespace sensor {
 class Board;
 
 struct PartialReadout {
-    // In modes above `freeRunning` each readout waits for a trigger. From mode 3 on that comes from an I/O
-    // line: in 3 and 4 from the first one, in 5 and 6 from the second.
+    // In modes above `freeRunning` each readout waits for a trigger. From mode 3 on the trigger comes from an
+    // I/O line: in 3 and 4 from the first one, in 5 and 6 from the second.
     enum : uint32_t { off, freeRunning, triggered, firstByLine, lastMode = 6 };
 
     uint32_t mode = off;

@@ -201,7 +201,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Sc
     chip->Edit(change, Frames::Stop);
 }
 
-// The same part of the sensor in other modes. Its place is a whole number of steps, but where it was chosen.
+// The same part of the sensor in other modes, placed in whole steps, unless it was chosen at this scale.
 View CSensorBase::Rescaled(ModeWord binning, ModeWord subsampling, const Scaling &scaler) const
 {
     const auto scale = ScaleOf(binning, subsampling, scaler);
@@ -417,7 +417,7 @@ void CSensorBase::SetSubsampling(ModeWord mode)
     if (mode != wanted.subsampling) ChangeModes(mode.bits ? ModeWord{} : wanted.binning, mode);
 }
 
-// The sensor's formats, except for those whose binning, subsampling or scaling nobody can do.
+// The sensor's formats whose binning, subsampling and scaling the camera can do.
 std::vector<ImageFormat> CSensorBase::GetImageFormats() const
 {
     const Reductions modes = GetSupportedReductions();

@@ -291,13 +291,13 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
         [&] {
             Load(next);
             Resolve(Frames::End);
-            // The clock before may have kept the new one from a faster link.
+            // The old clock may have kept the new one from a faster link.
             if (next.clockMHz && std::exchange(Editable().clockMHz, next.clockMHz) != next.clockMHz)
                 Resolve(Frames::End);
             check();
             if (Current().frameRate != next.frameRate) AskForFrameRate(next.frameRate);
-            // Resolve has fitted exposure and knee points into the frame of before, or has scaled them with
-            // the pixel clock.
+            // Resolve has fitted exposure and knee points into the old frame, or has scaled them with the
+            // pixel clock.
             Editable().exposure = next.exposure;
             Editable().requested = next.requested;
             Editable().hdr = next.hdr;

@@ -55,7 +55,7 @@ public:
     // The check runs while the new settings are in force, so that all limits are theirs, but before any of
     // them is written to the chip.
     void Apply(const Settings &next, const std::function<void()> &check);
-    // To earlier settings that differ from the present ones only in the area's place, in time and signal.
+    // Returns to earlier settings that differ only in the area's place, in time and signal.
     void MoveBack(const Settings &before);
     // For a chip that has loaded settings by itself: they replace those of the library.
     void AdoptCameraSettings();

@@ -12,7 +12,7 @@
 
 namespace sensor {
 
-// Writes that are collected first and take effect together. Functions named Describe... add to a batch, and
+// Writes that are collected first and take effect together. Functions named Append... add to a batch, and
 // write nothing yet.
 struct RegisterBatch {
     std::vector<Register> registers;

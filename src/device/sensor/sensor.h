@@ -1,5 +1,5 @@
-// What every sensor tells of itself. A Sensor lives as long as its camera is open. The functions that have a
-// body here answer for sensors that lack the ability in question. How a sensor is changed stands in
+// What every sensor reports of itself. A Sensor lives as long as its camera is open. The functions that have
+// a body here answer for sensors that lack the ability in question. How a sensor is changed stands in
 // programmed.h.
 #pragma once
 #include "core/geometry.h"
@@ -23,7 +23,7 @@ struct Clocks {
     uint32_t min = 0, max = 0, standard = 0; // MHz
     uint32_t step = 1;                       // 0: only the values of the list
     std::vector<uint32_t> list = {};
-    uint32_t unlocked = 0; // clocks above `max`, up to this one, are taken but not told; 0: none
+    uint32_t unlocked = 0; // clocks above `max`, up to this one, are accepted but not offered; 0: none
 
     // From an ascending list; the standard clock becomes the nearest one in it.
     static Clocks Of(std::vector<uint32_t> list, uint32_t standard);
@@ -69,7 +69,7 @@ enum class Frames {
     KeepRunning,
     Move, // frames go on, and come from another place on the sensor
     Stop, // the chip stands still meanwhile
-    End,  // the chip stands still, and the live picture begins anew
+    End,  // the chip stands still, and the live picture starts again
 };
 
 struct PropRange {
@@ -92,7 +92,7 @@ struct ChipGeometry {
     Rect SensorArea() const { return Unreduced(area, Factors()); }
 };
 
-// The exports of the header that take a command's number and its record, as vx_Focus.
+// The exports of the header that take a command's number and its record, like vx_Focus.
 enum class Group : uint8_t {
     Feature,
     Focus,
@@ -153,7 +153,7 @@ public:
     // Takes away the converters that the sensor can't serve in a colour mode.
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
     virtual PixelShifts HotPixelShifts() const; // from the row, unless they follow from the settings
-    // Of the sensor, where the window really begins. Some chips can't begin everywhere when they reduce.
+    // The sensor's column where the window really begins. Some chips can't reduce from every column.
     virtual int FirstColumn() const { return onChip.SensorArea().left; }
     virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
 

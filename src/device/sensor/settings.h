@@ -62,13 +62,13 @@ enum class AreaPart : uint8_t { all, place, size };
 // The part of the sensor that was chosen, in its pixels.
 struct View {
     double left = 0, top = 0, width = 0, height = 0;
-    double scaleX = 0, scaleY = 0; // how many of them made one of the image when its place was chosen
+    double scaleX = 0, scaleY = 0; // how many of them made a pixel of the image when its place was chosen
     Rect image;                    // what came of it
     bool operator==(const View &) const = default;
 };
 
-// What was asked for, beside what the sensor made of it. While that is in force, each change begins with the
-// request, so that roundings don't add up. What a limit has cut stays cut.
+// What was asked for, next to what the sensor made of it. While the latter is in force, each change begins
+// with the request, so that roundings don't add up. What a limit has cut stays cut.
 struct Requested {
     struct Value {
         double asked = 0, got = 0;

@@ -57,8 +57,7 @@ struct Wiring {
     void WriteTogether(CDriver &driver, std::span<const Register> neighbours) const; // on the plain bus
 
     uint32_t Ones(int count) const { return UINT32_MAX >> (32 - bus.dataBits * count); }
-    // By how many bits the part of a value is shifted that lies in the register `index` of its `count`
-    // registers.
+    // By how many bits the part of a value in the register `index` of its `count` registers is shifted.
     int Shift(int index, int count) const
     {
         return bus.dataBits * (lowByteFirst ? index : count - 1 - index);

@@ -112,7 +112,7 @@ private:
     struct TimingLimits {
         int minLine = 0, lineOverhead = 0, minBlank = 0;
     };
-    // Nothing: the chip hasn't told them yet, so times stay as they were set.
+    // Nothing: they haven't been read from the chip yet, so times stay as they were set.
     std::optional<TimingLimits> limits;
     aptina::Clock clocked; // what chip and link are set to; 0 MHz: the chip has to go off and on
     bool streaming = false, waitsForTriggers = false;

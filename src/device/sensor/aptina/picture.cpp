@@ -9,8 +9,7 @@ using namespace aptina;
 
 namespace {
 
-// On the MIPI link samples travel in groups. Beside the area, a binned or subsampled line has some spare ones
-// there.
+// On the MIPI link samples travel in groups, and a binned or subsampled line has some spare ones.
 constexpr int group = 12, reducedSpare = 4;
 
 } // namespace

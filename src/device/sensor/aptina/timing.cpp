@@ -97,8 +97,7 @@ LineTiming AptinaSensor::Timing() const
             .shutterRounding = LineTiming::nearest};
 }
 
-// The frame time with long exposure, in s: that of the exposure, and with a trigger that of the readout
-// behind it.
+// The frame time with long exposure, in s: the exposure, and with a trigger the readout after it.
 double AptinaSensor::LongFrameTime() const
 {
     const int readout = state.triggered ? onChip.area.Height() + 28 + state.lineMargin : 0;

@@ -31,7 +31,7 @@ inline constexpr std::string_view sync = "SYNC";
 class Ad9895 {
 public:
     explicit Ad9895(CDriver &driver) : driver(driver) {}
-    void Forget(); // for the chip was reset
+    void Forget(); // the chip was reset
 
     // These reach only the shadow. With the address of a pair's low half Get and Set mean the whole pair.
     int Get(int address) const;
@@ -67,7 +67,7 @@ private:
 class Calibration {
 public:
     Calibration() = default; // of a camera without one
-    // Fails with notCalibrated or checksum, unless the camera may do without.
+    // Fails with notCalibrated or checksum, unless the camera may lack a calibration.
     Calibration(CDriver &driver, bool mayLack);
 
     uint32_t FirstClock() const { return block ? block->firstClock : 0; }

@@ -15,7 +15,7 @@ constexpr uint32_t minClock = 5, standardClock = 20, maxClock = 30;
 constexpr int largestGainCode = 1023;
 constexpr uint8_t boostCode = 31;
 
-// The colour gains have 64 steps, of which the code 0 is the middle one.
+// The colour gains have 64 steps; the code 0 is the middle one.
 int ColorSteps(int gain) { return 2 * gain / 3; }
 uint8_t ColorCode(int gain) { return static_cast<uint8_t>(std::min(ColorSteps(gain), 63) ^ 32); }
 

@@ -7,7 +7,7 @@ namespace {
 constexpr int maxLines = 4094, longestLine = 4094, never = 4095;
 constexpr int lastFirstLine = 63;
 constexpr int slowRows = 5;      // rows right above the area, which are read instead of swept
-constexpr int shortestRun = 150; // µs that a Run takes at least, beside one line
+constexpr int shortestRun = 150; // µs that a Run takes at least, besides one line
 
 } // namespace
 
@@ -45,7 +45,7 @@ void Frame::PlacePulses()
     const auto &columns = timing.columns;
     origin = columns.last - (columns.first + window.offset + window.area.right) + columns.blackAfter;
 
-    // With binning the pulses of shutter and gate come later, behind the shifts of the further rows.
+    // With binning the pulses of shutter and gate come later, after the shifts of the further rows.
     const int added = window.binned ? window.factor - 1 : 0;
     const Times clears = TimesOf(timing.shutter), opens = TimesOf(timing.gate);
     shutter.end = origin + added * firstPeriod + clears.begin;
@@ -271,7 +271,7 @@ void Frame::PutGate(Ad9895 &chip) const
             chip.Put(reg::shortPatterns + reg::perShortPattern * (pattern - firstShort),
                      {1, 0, high, high + low, 1});
 
-        const bool wraps = origin + begin > line; // the end of the pulse then lies at the begin of the line
+        const bool wraps = origin + begin > line; // the end of the pulse then lies at the start of the line
         if (high == 0)
             chip.Put(address, {emptyPattern, 0, nowhere});
         else

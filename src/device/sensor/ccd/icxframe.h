@@ -87,7 +87,7 @@ private:
     const bool thirds = timing.reducesFast && window.factor > 1;
 
     int line, longLine;
-    int origin; // where a line's pulses begin to count: behind the columns right of the area
+    int origin; // where a line's pulses begin to count: after the columns right of the area
     Edges shutter, gate;
     bool shutterWraps;
     int gateLine;

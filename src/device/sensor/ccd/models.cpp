@@ -137,14 +137,14 @@ constexpr Model Common(std::string_view name, Size min, double exposure, const C
 // clang-format off
 constexpr Row rows[] = {
     {Common("ICX204_T3", {16, 120},    40, colors204),     icx204, {40, 40},     20,   120'000, 180, formats204},
-    {Common("ICX267",   {16, 120},    50, colors267),     icx267, {43, 47},     10,   120'000, 130, formats267},
+    {Common("ICX267",    {16, 120},    50, colors267),     icx267, {43, 47},     10,   120'000, 130, formats267},
     {Common("ICX274_T3", {16, 240},    15, colors274),     icx274, {42, 56},     50,    12'000, 130, formats274},
     {Common("ICX414_T3", {16, 120},    15, colors414),     icx414, {40, 60},     50,   120'000, 130, formatsVga},
     {Common("ICX415_T3", {16, 120},    30, colors415),     icx415, {41, 58},     30,   120'000, 180, formats415},
     {Common("ICX424_T3", {16, 120},    15, colors424),     icx424, {40, 50},     50,   120'000, 130, formatsVga},
-    {Common("ICX445",   {16, 4},      50, colors445, -1), icx445, {41, 46, 65}, 12.5,  30'000, 280, formats445},
-    {Common("ICX655",   {16, 240},   300, colors655, -1), icx655, {43, 56, 66},  3,    60'000,   0, formats655, true},
-    {Common("ICX692",   {1280, 720},  15, colors692),     icx692, {43, 60},     50,   120'000, 130, formats692},
+    {Common("ICX445",    {16, 4},      50, colors445, -1), icx445, {41, 46, 65}, 12.5,  30'000, 280, formats445},
+    {Common("ICX655",    {16, 240},   300, colors655, -1), icx655, {43, 56, 66},  3,    60'000,   0, formats655, true},
+    {Common("ICX692",    {1280, 720},  15, colors692),     icx692, {43, 60},     50,   120'000, 130, formats692},
 };
 // clang-format on
 

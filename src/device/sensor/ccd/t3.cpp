@@ -59,7 +59,7 @@ std::array<Region, 6> RegionsOf(const Frame &frame)
     return all;
 }
 
-// The lines from the begin of a region to the end of the shortest frame.
+// The lines from the start of a region to the end of the shortest frame.
 int64_t LinesFrom(const Frame &frame, size_t first)
 {
     const auto all = RegionsOf(frame);
@@ -83,7 +83,7 @@ Shutter ShutterOf(const Frame &frame)
         const int64_t following = (requested - frame.ShortestExposure()) / line;
         return {lines, following, exact(following)};
     }
-    // The pulse can only leave its usual place in the line behind the picture, where it disturbs no pixel.
+    // The pulse can only leave its usual place in the line after the picture, where it disturbs no pixel.
     const int64_t all = lines + frame.extraLines, after = LinesFrom(frame, below) + frame.extraLines;
     const int64_t at =
         std::min(firstShutterLine + (frame.LongestExposure() - requested + (line - 1) / 2) / line, all);
@@ -150,7 +150,7 @@ void AppendOutputs(const Ccd &ccd, RegisterBatch &batch)
 }
 
 // Binning moves further rows in each line, which makes it longer. So the blanking ends later, and what comes
-// behind it moves along.
+// after it moves along.
 void AppendPattern(const Ccd &ccd, int number, int longer, RegisterBatch &batch)
 {
     constexpr int once = 1 << 13, holdsH1AndHl = 5 << 21, holdsH2 = 2 << 21, none = Pair(never, never);
@@ -229,7 +229,7 @@ void AppendLayout(const Frame &frame, RegisterBatch &batch)
     const auto all = RegionsOf(frame);
     const int longer = frame.Line() - ccd.line, inUse = static_cast<int>(all.size());
     for (int number = 0; number < regionCount; number++) {
-        // The lines behind the last region in use already take the next region.
+        // The lines after the last region in use already belong to the next one.
         const int more = number <= inUse ? longer : 0;
         AppendPattern(ccd, firstPattern + number, more, batch);
         AppendRegion(ccd, number, number < inUse ? all[size_t(number)] : Region(), ccd.line + more, batch);

@@ -10,8 +10,8 @@ namespace sensor::t3 {
 using namespace chips::t3;
 
 // A frame has six regions: a line that fetches the charges from the pixels, the rows above the picture, the
-// picture, the rows below it, and two single lines. Behind them come extra lines. All lines have the same
-// length; times count pixel clocks.
+// picture, the rows below it, and two single lines. Then come extra lines. All lines have the same length;
+// times count pixel clocks.
 struct Frame {
     const Ccd &ccd;
     Rect area;                 // on the sensor

@@ -260,7 +260,7 @@ void T3Sensor::Write(Frames frames)
     SendTogether(batch);
 }
 
-// Sends all registers as one message, and lets the generator take them over together behind it.
+// Sends all registers as one message, and lets the generator take them over together afterwards.
 void T3Sensor::SendTogether(const RegisterBatch &batch)
 {
     constexpr Register hold[] = {{updates, coreHoldsBack, coreHoldsBack}, {mode, holdsBack, holdsBack}},
@@ -287,7 +287,7 @@ void T3Sensor::OnColorMode()
     if (IsPowered() && link != WantedLink()) Reprogram([] {});
 }
 
-// The generator sleeps while its clock changes, and its core begins anew.
+// The generator sleeps while its clock changes, and its core starts again.
 void T3Sensor::SwitchLink()
 {
     const Link next = WantedLink();

@@ -78,7 +78,7 @@ int E2vSensor::Margin(Axis axis) const
     return forBoard + (Is(Prop::HotPixelCorrection) ? 4 : 0);
 }
 
-// The register value for the begin of a strip. The pixel counts from the side at which the readout begins.
+// The register value for the start of a strip. The pixel counts from the side at which the readout begins.
 int E2vSensor::FirstOf(Axis axis, int pixel) const
 {
     const double scale = state.scaler.factor;
@@ -90,7 +90,7 @@ int E2vSensor::FirstOf(Axis axis, int pixel) const
     return std::max(first, first & 1);
 }
 
-// The least number of columns or rows of which the scaler makes so many samples.
+// How many columns or rows the scaler needs for the image with its margin.
 int E2vSensor::CountOf(int size, int margin) const
 {
     const double scale = state.scaler.factor;

@@ -11,7 +11,7 @@ using devicedriver::Request;
 
 namespace {
 
-// In the memory of a camera with two sensors: a mark, and behind it their black levels.
+// In the memory of a camera with two sensors: a mark, and after it their black levels.
 constexpr std::array<char, 4> mark{'B', 'L', 'D', 4};
 constexpr uint32_t memoryArea = memoryMap.e2vBlackLevels.area, markPlace = memoryMap.e2vBlackLevels.offset,
                    levelsPlace = markPlace + sizeof mark;

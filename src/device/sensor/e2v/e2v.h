@@ -32,7 +32,7 @@ struct E2vModel {
     struct Pace {
         double mhz = 0;
         uint32_t clockPlan = 0, converter = 0;
-        int modeLines = 0; // that a frame has beside its picture and blanking
+        int modeLines = 0; // that a frame has besides its picture and blanking
         uint32_t flags = 0;
         double reserve = 1;  // a factor on the time that the chip needs for a line
         double shortest = 0; // shortest exposure, ms
@@ -144,7 +144,7 @@ public:
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     std::optional<Sequenced> SequencedRegisters() override;
 
-    // On what the registers of the analogue part depend, beside the common settings.
+    // What the registers of the analogue part depend on, besides the common settings.
     uint32_t Shutter() const { return static_cast<uint32_t>(state[Prop::ShutterMode]); }
     bool IsInfrared() const { return std::ranges::count(model.type.infrared, id) != 0; }
     bool IsTwin() const { return board.Facts().Kind().twinSensors; }

@@ -12,7 +12,7 @@ using namespace chips::imx;
 
 // ---- Generations
 
-// A register that tells the chip how many lanes to use. It has a code each for 8, 4 and 2 lanes.
+// A register that says how many lanes the chip uses. It has a code each for 8, 4 and 2 lanes.
 struct LaneRegister {
     uint16_t address = 0;
     uint8_t mask = 0;
@@ -49,8 +49,8 @@ struct Clock {
     bool operator==(const Clock &) const = default;
 };
 
-// The clocks of a sensor for one depth of its samples. Beside the native ones the board makes an intermediate
-// one every 10 MHz. The length of its line lies on the curve, rounded to whole steps.
+// The clocks of a sensor for one depth of its samples. Besides the native ones the board makes an
+// intermediate one every 10 MHz. The length of its line lies on the curve, rounded to whole steps.
 struct ClockPlan {
     struct Point {
         uint16_t mhz, line;
@@ -98,7 +98,7 @@ enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 struct ImxModel {
     Model common;
     const Generation *generation;
-    uint8_t clearIdentityBits = 0; // of the first identity register, beside those of the number
+    uint8_t clearIdentityBits = 0; // of the first identity register, besides those of the number
 
     // Values that the chip is started with. A patch replaces some values of the list before it.
     std::span<const Register> start, startPatch = {};
@@ -126,7 +126,7 @@ struct ImxModel {
     } frameRate = {};
     struct {
         uint8_t normal = 82, partial = 38, areas = 80, extended = 0;
-    } overhead = {}; // lines of a frame beside those of the area
+    } overhead = {}; // lines of a frame besides those of the area
     Margin free = {8}, triggered = {13}, partial = {13}, globalReset = {0};
     bool longExposureOutlastsReadout = false;  // long exposures can't be shorter than the readout
     uint8_t triggerOverhead = 0;               // lines by which a triggered frame is longer

@@ -68,7 +68,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
     return Is(Prop::LongExposure) && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
 
-// USB cameras run at the usual clocks. To some network cameras the link can't carry what is beyond them.
+// USB cameras have only the usual clocks, as have network cameras whose link can't carry more.
 bool ImxSensor::HasExtendedClocks() const
 {
     return board.Facts().IsNetwork() &&
@@ -77,8 +77,8 @@ bool ImxSensor::HasExtendedClocks() const
            });
 }
 
-// In some colour modes a network camera can't send as fast as any clock of the depth asks. It then has the
-// slowest one of the chip's own.
+// In some colour modes all clocks of the depth are too fast for a network camera. It then has the slowest one
+// of the chip's own.
 std::vector<Clock> ImxSensor::OfferedClocks() const
 {
     const auto all = std::views::values(AllClocks());
@@ -106,8 +106,8 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
     return offered.empty() ? slowest : *std::ranges::min_element(offered, {}, distance);
 }
 
-// A clock that an application chooses may need a faster link than the present one. When the present clock is
-// only no longer on offer, its substitute may not.
+// A clock that an application chooses may need a faster link than the present one. If the present clock is no
+// longer on offer, its substitute may not.
 void ImxSensor::DeriveClock()
 {
     DeriveDepth();

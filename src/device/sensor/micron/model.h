@@ -48,7 +48,7 @@ struct Direction {
     std::span<const Reading> readings; // one of them is plain
     bool holdsEnd = false;             // the register `size` holds the end of the window
     bool wholeCells = false;           // a window that begins within a reduced cell has all of it
-    // Corrects the begin of a binned window, which also depends on whether the picture is mirrored.
+    // Corrects the start of a binned window, which also depends on whether the picture is mirrored.
     int (*adjust)(int place, int binned, bool mirrored) = nullptr;
 };
 
@@ -99,7 +99,7 @@ struct GainRegisters {
 
 // ---- Black level and test images
 
-// On what the black level depends that the chip finds.
+// What the black level that the chip finds depends on.
 struct Darkness {
     uint32_t testImage;
     bool automatic;

@@ -191,7 +191,7 @@ void Mt9p001::PowerDown()
     LetBoardWait(2);
 }
 
-// Begins a new frame. With `pause` the chip waits at the begin of that frame.
+// Begins a new frame. With `pause` the chip waits at the start of that frame.
 void Mt9p001::RestartFrame(bool pause)
 {
     wiring.Write(board.Driver(), restartFrame, pause ? 3u : 1u);

@@ -29,7 +29,7 @@ constexpr std::array<Field, 2> columnSkips{{{readOptions, 0x0014}, {readMode, 0x
     rowSkips{{{readOptions, 0x0028}, {readMode, 0x0010}}};
 // clang-format off
 template <int first> constexpr Reading skippedColumns[] = {
-    {Reading::plain, 1, {}, first, 1},         {Reading::skipped, 2, {0, 0x08}, first, 2},
+    {Reading::plain, 1, {}, first, 1},          {Reading::skipped, 2, {0, 0x08}, first, 2},
     {Reading::skipped, 4, {0x04, 0}, first, 2}, {Reading::skipped, 8, {0x10, 0}, first, 2}};
 constexpr Reading skippedRows[] = {
     {Reading::plain, 1, {}, 12, -1},          {Reading::skipped, 2, {0, 0x10}, 12, -2},
@@ -105,8 +105,8 @@ Amplification GainFactors(const Sensor &chip, int gain)
     return {factor, factor};
 }
 
-// The calibration has three lists of four words, one word for each channel. Each list stands behind a mark:
-// the offsets at the gain 0, those at the gain 52, and slopes by the black level.
+// The calibration has three lists of four words, one word for each channel. Each list follows a mark: the
+// offsets at the gain 0, those at the gain 52, and slopes by the black level.
 enum List : size_t { atNoGain = 13, atLastFineGain = 22, slopes = 31 };
 constexpr uint8_t listMark = 0xA8;
 constexpr int signBit = 0x100; // of an offset
@@ -155,8 +155,8 @@ void AppendSignal(const MicronSensor &sensor, RegisterBatch &batch)
     AppendTestImage(sensor, batch, showsBlack | showsValue);
 }
 
-// Makes the chip measure black again: after a new test image by some fast frames, after the automatic was
-// switched on by a step of the gain.
+// Makes the chip measure black again: by some fast frames after a new test image, by a step of the gain after
+// the automatic was switched on.
 void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, RegisterCache &chip)
 {
     const auto meanwhile = [&](uint32_t address, uint32_t value, uint32_t ms) {

@@ -1,5 +1,5 @@
-// The lens. The chip searches the focus by itself. During a single search the library only looks at times
-// whether it has ended, in short tasks.
+// The lens. The chip finds the focus by itself. During a single search, short tasks of the library only look
+// now and then whether it has ended.
 #include "device/sensor/mt9p111/mt9p111.h"
 
 namespace sensor::mt9p111 {

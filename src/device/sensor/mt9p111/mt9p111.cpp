@@ -91,7 +91,7 @@ void Mt9p111::Derive()
         state.exposure = timing.Exposure(timing.ShutterFor(state.exposure));
 }
 
-// Most values take effect at once. Only for the others frames are paused.
+// Most values take effect at once. Frames are only paused for the others.
 void Mt9p111::Write(Frames)
 {
     if (std::exchange(halfWritten, true)) { // the command for values that the caches know may not have come

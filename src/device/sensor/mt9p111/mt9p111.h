@@ -1,6 +1,6 @@
-// The MT9P111: a camera module with a processor of its own, which regulates brightness and colours and
-// searches the focus. Its only areas are its formats. Addresses from 0x8000 on are variables of that
-// processor; most take effect with the next command to it.
+// The MT9P111: a camera module with a processor of its own, which regulates brightness and colours and finds
+// the focus. Its only areas are its formats. Addresses from 0x8000 on are variables of that processor; most
+// take effect with the next command to it.
 #pragma once
 #include "chips/mt9p111.h"
 #include "device/sensor/await.h"
@@ -53,7 +53,7 @@ constexpr uint32_t MotorCode(int position)
 class Thermometer {
 public:
     void Start(CDriver &driver);
-    double Read(CDriver &driver); // °C: the mean of the last readings, of which it takes one a second
+    double Read(CDriver &driver); // °C: the mean of the last readings; it takes one a second
 
 private:
     std::deque<double> readings;

@@ -1,5 +1,5 @@
 // The OV5640: a camera module that sends processed colours or JPEG frames. Its only areas are its formats. It
-// regulates brightness and colours itself, but the library searches the focus.
+// regulates brightness and colours itself, but the library finds the focus.
 #pragma once
 #include "chips/ov5640.h"
 #include "device/focus/search.h"

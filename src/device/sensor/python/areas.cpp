@@ -88,8 +88,8 @@ PythonSensor::LineCrop PythonSensor::AppendWindows(RegisterBatch &batch) const
         const auto add = [&](int top, int height) {
             windows.push_back(RectOf(area.left, top, area.Width(), height));
         };
-        // The chip reads at least two lines. Of a single line at each of two places the board takes the end
-        // of the first window and the begin of the second.
+        // The chip reads at least two lines. For a single line at each of two places the board takes the end
+        // of the first window and the start of the second.
         const int above = lines == 1 && partial.second && partial.first;
         add(partial.first - above, partial.second ? lines + above : std::max(lines, 2));
         if (partial.second) add(partial.second, std::max(lines, 2));

@@ -31,7 +31,7 @@ python::KneeLevels PythonSensor::KneeLevels() const
     return found == series.kneeLevels.end() ? python::KneeLevels() : *found;
 }
 
-// A knee point can only lie behind the readout of the frame before.
+// A knee point can only lie after the readout of the frame before.
 KneeLimits PythonSensor::Knees() const
 {
     const double exposure = state.exposure, line = Timing().line;

@@ -55,7 +55,7 @@ struct Series {
 struct PythonModel {
     Model common;
     const Series &series;
-    std::optional<uint32_t> identity; // what the chip's register tells of its size; nothing: it isn't checked
+    std::optional<uint32_t> identity; // what the chip's register says of its size; nothing: it isn't checked
     std::span<const ImageFormat> formats;
     std::span<const Throttle> throttles = {};
 };

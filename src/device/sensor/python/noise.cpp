@@ -21,7 +21,7 @@ void PythonSensor::Reload()
     Require(code == error::none, code);
 }
 
-// Whether the board can correct the noise. USB boards with the larger logic tell it, all other boards can.
+// Whether the board can correct the noise. USB boards with the larger logic report it, all other boards can.
 bool PythonSensor::BoardCorrects() const
 {
     const BoardFacts &facts = board.Facts();

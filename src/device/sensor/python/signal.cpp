@@ -25,8 +25,8 @@ Amplification PythonSensor::AmplificationAt(int gain) const
     return {Percent(MasterFactor(gain)), Percent(ColorFactor(gain))};
 }
 
-// A factor beside the gains. Unless an application sets it, it makes up for the light that pixels lose during
-// long exposures.
+// A factor besides the gains. Unless an application sets it, it makes up for the light that pixels lose
+// during long exposures.
 double PythonSensor::GainStage() const
 {
     if (state[Prop::GainStage] >= 0) return 1 + state[Prop::GainStage] * 0.01;

@@ -78,7 +78,7 @@ struct StillModule::Commands {
             Row<Constant<1>>(VX_STABILIZATION_GET_SUPPORTED),
             Row(VX_STABILIZATION_DISABLE, [](Self &self) { self.Adjust(self.now.stabilizes, false); }),
             Row(VX_STABILIZATION_ENABLE,  [](Self &self) { self.Adjust(self.now.stabilizes, true); }),
-            Row(VX_STABILIZATION_GET, [](Self &self) -> uint32_t { return self.now.stabilizes; }),
+            Row(VX_STABILIZATION_GET,     [](Self &self) -> uint32_t { return self.now.stabilizes; }),
         };
         static constexpr CommandOf<Self &> faces[] = {
             Row<Switch<&Search::on, false>>        (VX_FACE_DISABLE),

@@ -1,4 +1,4 @@
-// The FCB-MA130: 13 megapixels, with a single pixel clock. Its lens moves in steps. Beside continuous focus
+// The FCB-MA130: 13 megapixels, with a single pixel clock. Its lens moves in steps. Besides continuous focus
 // it has single searches.
 #include "device/sensor/stills/stillmodule.h"
 #include <cstdio>
@@ -97,7 +97,7 @@ public:
     void OnFlash() override
     {
         // The module can only make the flash high during stills. When the trigger is switched off, capture
-        // turns VX_FLASH_TRIGGERED_HIGH into VX_FLASH_FREE_RUN_HIGH, so that is taken, too.
+        // turns VX_FLASH_TRIGGERED_HIGH into VX_FLASH_FREE_RUN_HIGH, so both are taken.
         const uint32_t function = board.GetFlash().function;
         Require(function == VX_FLASH_OFF || function == VX_FLASH_TRIGGERED_HIGH ||
                 function == VX_FLASH_FREE_RUN_HIGH);
@@ -245,7 +245,7 @@ private:
     {
         link.Write(0x120A, now.noiseReduction);
         if (mode.stills) {
-            // The steadied state can only be reached from here.
+            // The stabilized state can only be reached from here.
             link.Enter(command::monitor, 0, phase::monitor, stateWait);
             if (mode.stabilized) link.Enter(command::monitor + 1, 0, phase::monitor + 1, stateWait);
             WriteSize(at::stillSize, mode.size);
@@ -309,7 +309,7 @@ private:
     {
         Require(!search, error::unspecified);
         Awake();
-        if (now.focusesItself) { // continuous focus only begins anew
+        if (now.focusesItself) { // continuous focus only starts again
             focus.reset();
             link.Command(command::focus, noSearch);
             return Reprogram([] {}, Frames::KeepRunning);
@@ -458,14 +458,14 @@ struct FcbMa130::Own {
             Row<Step>                      (VX_FOCUS_MOVE),
         };
         static constexpr CommandOf<Self &> features[] = {
-            Row<Switch<&S::noiseReduction>>   (VX_FEATURE_SET_NOISE_REDUCTION),
-            Row<Get<&S::noiseReduction>>      (VX_FEATURE_GET_NOISE_REDUCTION),
-            Row<Constant<0>>                  (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
-            Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
-            Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
-            Row<Constant<0>>             (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
-            Row<GetTime>                 (VX_FEATURE_GET_MODULE_TIME),
-            Row<Constant<1>>             (VX_FEATURE_HAS_MODULE_TIME),
+            Row<Switch<&S::noiseReduction>> (VX_FEATURE_SET_NOISE_REDUCTION),
+            Row<Get<&S::noiseReduction>>    (VX_FEATURE_GET_NOISE_REDUCTION),
+            Row<Constant<0>>                (VX_FEATURE_GET_NOISE_REDUCTION_DEFAULT),
+            Row<Switch<&S::outputSwitch>>   (VX_FEATURE_SET_OUTPUT_SWITCH),
+            Row<Get<&S::outputSwitch>>      (VX_FEATURE_GET_OUTPUT_SWITCH),
+            Row<Constant<0>>                (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
+            Row<GetTime>                    (VX_FEATURE_GET_MODULE_TIME),
+            Row<Constant<1>>                (VX_FEATURE_HAS_MODULE_TIME),
         };
         static constexpr CommandOf<Self &> zoom[] = {Row(VX_ZOOM_GET_DEFAULT, [](Self &) { return 1.0; })};
         static constexpr CommandOf<Self &> faces[] = {Row<Constant<0x3FF3>>(VX_FACE_GET_SUPPORTED)};

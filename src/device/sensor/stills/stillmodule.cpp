@@ -197,7 +197,7 @@ void StillModule::Write(Frames)
                     state.triggered,
                     now.stabilizes,
                     OwnMode()};
-    std::optional<Board::Pause> pause; // behind it, a still that had to be left is taken again
+    std::optional<Board::Pause> pause; // after it, a still that had to be left is taken again
     if (shown != mode) {
         pause.emplace(board);
         shown.reset();

@@ -75,7 +75,7 @@ public:
 protected:
     StillModule(const Traits &traits, uint16_t id, Board &board);
 
-    // By so much times and factors may differ after they were worked out or stored.
+    // How far times and factors may be off after they were worked out or stored.
     static constexpr double rounding = 1e-5;
     enum FocusMode { continuous = 0, once = 1, noSearch = 0x80 };
 
@@ -121,7 +121,7 @@ protected:
     const Traits &traits;
     ModuleSettings &now = state.module;
 
-    // What the module was told, or has told; nothing: it has to be told or asked again.
+    // What the module was told, or has reported; nothing: it has to be told or asked again.
     static constexpr int byItself = -1;
     std::optional<int> focus; // the position of the lens, or byItself
     std::atomic<int> lensPosition = 0;
@@ -142,7 +142,7 @@ private:
     const std::vector<VxFace> &FoundFaces();
 
     uint32_t Supported() const override { return traits.automatics; }
-    int ReachedGain() override { return state.gains.master; } // the modules don't tell it
+    int ReachedGain() override { return state.gains.master; } // the modules don't report it
     int Brightness() override { Fail(error::notSupported); }
     double MaxZoom() const override { return ZoomFactors().back(); }
     ModuleSettings::Balance ReachedBalance() override { return now.balance; }

@@ -1,4 +1,4 @@
-// What a camera behind the SDK can do, as its features tell it.
+// What a camera behind the SDK can do, according to its features.
 #include "device/sensor/talvo/talvo.h"
 #include "devicedriver/abilityrecords.h"
 #include "devicedriver/talvo/ipl.h"
@@ -137,7 +137,7 @@ TalvoAreas::TalvoAreas(const Features &camera)
         limits.first.*member = SizeOf(offsets.min);
         limits.positionStep.*member = stepOf(offsets.step, grain);
         offsetStep.*member = stepOf(offsets.step, 2); // keeps the pattern of the colours
-        // The camera tells the largest size that fits behind the present offset.
+        // The camera reports the largest size that the present offset leaves.
         const int moved = SizeOf(camera.Get<int64_t>(offset)) - limits.first.*member;
         limits.max.*member = RoundDown(SizeOf(SizeOf(sizes.max) + moved), step);
     }

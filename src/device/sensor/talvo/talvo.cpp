@@ -32,8 +32,8 @@ int WholeOf(const talvo::Features &camera, const char *name)
     return static_cast<int>(std::clamp<int64_t>(camera.Find<int64_t>(name).value_or(0), 0, UINT16_MAX));
 }
 
-// Some cameras have a single factor for both directions, and let only one of them be written. Once that has
-// changed the other, this is left alone.
+// Some cameras have a single factor for both directions, and let only one of them be written. The other is
+// only written if the first hasn't changed it.
 void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
 {
     const ModeWord before = ReadMode(camera, names);
@@ -148,7 +148,7 @@ TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> reported, Board &boar
 
 // ---- Questions
 
-// The camera only tells the limits for its present binning and subsampling. For others they are estimated
+// The camera only reports the limits for its present binning and subsampling. For others they are estimated
 // here, and corrected once these modes are written.
 AoiLimits TalvoSensor::Limits() const
 {
@@ -260,7 +260,7 @@ void TalvoSensor::ReadBack()
     held.reset();
     const auto camera = Camera();
     {
-        const auto paused = camera->Pause(); // just behind a picture, features may still be locked
+        const auto paused = camera->Pause(); // just after a picture, features may still be locked
         own->FindDials(*camera);
     }
     Read(state);
@@ -297,8 +297,8 @@ void TalvoSensor::SetOwnFlash(const Flash &flash)
     Adjust(state.flash, flash);
 }
 
-// Features pause the stream by themselves where that is necessary. Only for a change of the trigger, which
-// comes with the capture configuration, frames have to stop.
+// Features pause the stream by themselves where that is necessary. Frames only have to stop for a change of
+// the trigger, which comes with the capture configuration.
 void TalvoSensor::Rewrite()
 {
     held && held->triggered == state.triggered ? Write(Frames::Stop) : Programmed::Rewrite();
@@ -368,8 +368,7 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
                 (!onChip.binning.bits && onChip.subsampling.FactorY() == 1),
             error::unspecified);
     WriteMin(camera, {"Width", "Height"});
-    if (!onChip.subsampling.bits)
-        WriteMode(camera, subsamplingNames, {}); // for binning may exclude subsampling
+    if (!onChip.subsampling.bits) WriteMode(camera, subsamplingNames, {}); // as binning may exclude it
     WriteMode(camera, binningNames, onChip.binning);
     WriteMode(camera, subsamplingNames, onChip.subsampling);
 
@@ -381,7 +380,7 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
     Resolve(Frames::Stop);
 }
 
-// Frame rate and exposure may limit each other. A rate that doesn't fit yet is written again behind the new
+// Frame rate and exposure may limit each other. A rate that doesn't fit yet is written again after the new
 // exposure.
 void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
 {
@@ -416,8 +415,8 @@ void TalvoSensor::WriteSignal(talvo::Features &camera, const Setup &was)
             camera.Select("TestPattern", entry);
 }
 
-// The mode is written first, as the level may only be writable in some modes. What the camera doesn't let be
-// written stays as it is.
+// The mode is written first, as the level may only be writable in some modes. What can't be written stays as
+// it is.
 void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
 {
     const auto write = [&](const char *name, const talvo::Features::Value &value) {

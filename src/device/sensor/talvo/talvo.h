@@ -19,7 +19,7 @@ struct PartedRange {
     int PartOf(double value) const; // the part whose value this is, else the next one below
 };
 
-// The areas that a camera takes in its present binning and subsampling. For other modes it doesn't tell them.
+// The areas that a camera takes in its present binning and subsampling. It reports none for other modes.
 struct TalvoAreas {
     explicit TalvoAreas(const talvo::Features &camera);
 
@@ -28,7 +28,7 @@ struct TalvoAreas {
     Size offsetStep; // may be finer than the step that applications are told
 };
 
-// What a camera behind the SDK tells of itself when it is opened. It stands in place of a row.
+// What a camera behind the SDK reports of itself when it is opened. It stands in place of a row.
 struct TalvoDescription {
     explicit TalvoDescription(talvo::Features &camera);
     TalvoDescription(const TalvoDescription &) = delete;
