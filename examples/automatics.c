@@ -5,7 +5,7 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+/* Once a camera is open, the library also prints which call failed, and why: see vx_SetErrorReport. */
 static void check(int code)
 {
     if (code == VX_SUCCESS) return;
@@ -22,7 +22,7 @@ static void save(const char *file)
     puts(file);
 }
 
-/* Switches an automatic on for once, and waits until it is settled. */
+/* Runs an automatic once, until it is settled. */
 static void regulate(int32_t once, int32_t automatic, double value, uint32_t done)
 {
     VxEventInit event = {.id = done};

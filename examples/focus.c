@@ -6,7 +6,7 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+/* Once a camera is open, the library also prints which call failed, and why: see vx_SetErrorReport. */
 static void check(int code)
 {
     if (code == VX_SUCCESS) return;
@@ -23,9 +23,9 @@ static uint32_t ask(uint32_t command)
 
 static void tell(uint32_t command, uint32_t value) { check(vx_Focus(camera, command, &value, sizeof value)); }
 
-static void print(uint32_t place, int32_t sharpness, void *file)
+static void print(uint32_t position, int32_t sharpness, void *file)
 {
-    fprintf(file, "%5u %12.1f\n", place, sharpness / 1000.0);
+    fprintf(file, "%5u %12.1f\n", position, sharpness / 1000.0);
 }
 
 /* Takes two pictures and saves the second, as the lens may still be on its way during the first. */

@@ -34,7 +34,7 @@ static void print_pictures(uint32_t camera)
         printf("  exposure     %.3g to %.3g ms\n", exposure.min, exposure.max);
 }
 
-/* Prints what only an open camera tells. Lines that a camera has no answer for are left out. */
+/* Prints what can only be read from an open camera. Lines that a camera has no answer for are left out. */
 static void print_inside(uint32_t camera)
 {
     VxRevisionInfo revision;

@@ -7,7 +7,7 @@ enum { VGA = 13, LARGEST = 33 }; /* image formats */
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+/* Once a camera is open, the library also prints which call failed, and why: see vx_SetErrorReport. */
 static void check(int code)
 {
     if (code == VX_SUCCESS) return;
@@ -32,7 +32,7 @@ int main(void)
 {
     VxEventInit event = {.id = VX_EVENT_FOCUS_ENDED};
     VxEventWait wait = {.id = VX_EVENT_FOCUS_ENDED, .timeout = 20000};
-    uint32_t place = 20;
+    uint32_t position = 20;
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     VxImageFormat largest = {.id = LARGEST};
@@ -46,12 +46,12 @@ int main(void)
 
     choose(VGA);
     check(vx_CaptureVideo(camera, VX_WAIT));
-    /* A place of our own also ends the continuous focus that the module starts with. */
-    check(vx_Focus(camera, VX_FOCUS_SET_POSITION, &place, sizeof place));
+    /* A position of our own also ends the continuous focus that the module starts with. */
+    check(vx_Focus(camera, VX_FOCUS_SET_POSITION, &position, sizeof position));
     check(vx_Focus(camera, VX_FOCUS_START_ONCE, NULL, 0));
     check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
-    check(vx_Focus(camera, VX_FOCUS_GET_POSITION, &place, sizeof place));
-    printf("the lens rests at %u\n", place);
+    check(vx_Focus(camera, VX_FOCUS_GET_POSITION, &position, sizeof position));
+    printf("the lens rests at %u\n", position);
     check(vx_StopLiveVideo(camera, VX_WAIT));
 
     /* The trigger first: the large formats are only for stills. */

@@ -2,8 +2,9 @@
  *
  * Every function returns one of the results below; vx_GetError gives the text of a camera's last failure, and
  * vx_SetErrorReport prints every failure. The first argument is mostly the camera's handle, from
- * vx_InitCamera. Where a function takes a command, parameter points to the record that the command names;
- * size is its size in bytes. Narrow text is UTF-8.
+ * vx_InitCamera. Where a function takes a command, parameter points to the record that the command's comment
+ * names, and size is the record's size in bytes. Commands that set and get one thing and its limits share a
+ * record, which is named once. Narrow text is UTF-8.
  *
  * Any thread may call. Calls on different handles run side by side, those on one handle one after another:
  * while a call waits for a picture, only vx_ForceTrigger, vx_Event and vx_ExitCamera get through to its
@@ -92,7 +93,7 @@ enum {
     VX_IMAGE_MEMORY_TOO_SMALL = 1518, /* for a picture of this size and colour mode */
 };
 
-/* In place of a value: asks for the current one. */
+/* In place of a value: gets the current one. */
 enum { VX_QUERY = 0x8000 };
 
 /* In pixels. */
@@ -158,7 +159,7 @@ VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 enum { VX_STATUS_STANDBY = 24 };
 /* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off. The
  * sensor then refuses exposure, gain, area and the like (VX_IN_STANDBY). 0 leaves it, as does the next
- * capture; VX_QUERY asks. */
+ * capture. VX_QUERY returns 1 or 0. */
 VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
 VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
@@ -272,7 +273,7 @@ VX_API int vx_GetRevisionInfo(uint32_t handle, VxRevisionInfo *info);
 /* For manufacture: stores what vx_GetRevisionInfo gets. */
 VX_API int vx_WriteRevisionInfo(uint32_t handle, const VxRevisionInfo *info);
 
-/* Stores a camera id, 1 to 254, in the camera; not in standby. VX_QUERY asks. */
+/* Stores a camera id, 1 to 254, in the camera; not in standby. VX_QUERY returns it. */
 VX_API int vx_SetCameraID(uint32_t handle, int32_t id);
 
 enum { VX_SENSOR_ID_SET = 16, VX_SENSOR_ID_GET = 17 /* 0: none is stored */ };
@@ -318,7 +319,7 @@ VX_API int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
 /* Gives back a picture from the image queue. For any other image it releases one lock of vx_LockSeqBuf. */
 VX_API int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
 
-/* The image that is being filled, or will be next, with its place in the ring, from 1, and the one that was
+/* The image that is being filled, or will be next, with its number in the ring, from 1, and the one that was
  * filled last. Before the first picture, last is the same as active. Each pointer may be null. */
 VX_API int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last);
 
@@ -351,9 +352,9 @@ typedef struct {
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 768, for blue, green and red;
- * other grey pictures use only the first 256. The memory must have the bits of the colour mode; for MONO10
- * and MONO12, 10 and 12 will do, too. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw
- * samples of more than 8 bits. */
+ * other grey pictures use only the first 256. The memory must have the bits of the colour mode; MONO10 also
+ * takes 10, and MONO12 12. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw samples of more
+ * than 8 bits. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
@@ -363,16 +364,16 @@ VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode,
  * VX_EVENT_IMAGE_READY reports the picture, and vx_StopLiveVideo can cancel it. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
-/* Takes one picture into the next image of the ring, and ends live pictures. VX_TIMED_OUT: none came in time;
- * it is cancelled. While a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without limit,
- * for the input as long as vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_IMAGE_READY then, or call
- * vx_ForceTrigger from another thread. A setting that stops the sensor restarts an awaited picture: if an
- * edge reached the input just before, it has to come again. A loaded parameter set, a reset, a power profile
- * and unplugging end a single picture; live ones go on. */
+/* Takes one picture into the next image of the ring, and ends live pictures. VX_TIMED_OUT: it didn't come in
+ * time, and is cancelled. While a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without
+ * limit, for the input as long as vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_IMAGE_READY then, or call
+ * vx_ForceTrigger from another thread. A setting that stops the sensor restarts an awaited picture: an edge
+ * that reached the input just before has to come again. A loaded parameter set, a reset, a power profile and
+ * unplugging end a single picture; live ones go on. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * when the first is there, or has found no free image. VX_QUERY asks whether live pictures come: 1 or 0. */
+ * when the first is there, or has found no free image. VX_QUERY returns 1 while live pictures come. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
@@ -417,7 +418,7 @@ VX_API int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors, uint
 VX_API int vx_ResetCaptureErrorInfo(uint32_t handle);
 
 enum {
-    VX_CAPTURE_SET_BACKLOG = 1, /* leave a frame out when more than this many wait behind it; 0: never */
+    VX_CAPTURE_SET_BACKLOG = 1, /* leave a frame out when more than this many newer ones wait; 0: never */
     VX_CAPTURE_GET_BACKLOG = 2,
     VX_CAPTURE_SET_BUFFER_MEMORY = 3, /* MiB; more is taken if VX_CAPTURE_SET_BUFFER_COUNT needs more */
     VX_CAPTURE_GET_BUFFER_MEMORY = 4,
@@ -426,7 +427,7 @@ enum {
     VX_CAPTURE_GET_BUFFER_COUNT = 7,
     VX_CAPTURE_GET_BUFFER_COUNT_DEFAULT = 8,
 };
-/* Memory for frames on their way. Records are uint32_t. Stop a capture before you set memory or frames. */
+/* Buffers for frames on their way. Records are uint32_t. Stop a capture before you set memory or count. */
 VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_TRANSFER_IMAGE_DELAY = 1, VX_TRANSFER_PACKET_INTERVAL = 32 };
@@ -469,8 +470,8 @@ enum {
 };
 /* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. Captures don't wait for them;
  * VX_EVENT_IMAGES_KEPT reports each sequence: the frames of one trigger. A full memory overwrites the oldest.
- * vx_StopLiveVideo discards them all, as does a new size of frames or of the room for them. VX_FAILURE: the
- * camera holds no such image. */
+ * vx_StopLiveVideo discards them all, as does a new size of the frames or of the buffers for them.
+ * VX_FAILURE: the camera holds no such image. */
 VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The image queue ---- */
@@ -557,11 +558,12 @@ enum {
     VX_DISPLAY_RAW = 0x1000,             /* the sensor's samples are shown */
     VX_DISPLAY_DRAWING = 0x2000,         /* with VX_DISPLAY_LAYER: the application draws above the picture */
 };
-/* Chooses how live pictures get into the window, even while a capture runs; VX_QUERY asks. In the modes of
- * OpenGL frames don't go into the ring, and you need no image memory: the library's own is then the active
- * one. It can't be freed, and moves when the picture's size changes. If the display can't be opened, the call
- * fails, and the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
- * VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes them otherwise. */
+/* Chooses how live pictures get into the window, even while a capture runs; VX_QUERY returns the mode. In all
+ * modes but VX_DISPLAY_BITMAP, frames don't go into the ring, and you need no image memory: the library's own
+ * is then the active one. It can't be freed, and moves when the picture's size changes. If the display can't
+ * be opened, the call fails, and the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL,
+ * vx_SetColorMode adds VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes
+ * them otherwise. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: one of the first three, without which nothing is drawn, and any of the others.
@@ -582,10 +584,10 @@ enum {
     VX_RENDER_BLUE_AS_GRAY = 0x1000,
     VX_RENDER_DRAWABLE = 0x8000, /* the window may be any X11 drawable */
 };
-/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_QUERY asks. */
+/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_QUERY returns the mode. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 /* Paints an image memory into a window. Without the window or an X server nothing is drawn and nothing fails.
- * A live capture keeps writing into the image unless it is locked. */
+ * A live capture keeps writing into an image that isn't locked. */
 VX_API int vx_RenderBitmap(uint32_t handle, int32_t id, void *window, uint32_t mode);
 enum { VX_DISPLAY_QUERY_X = 0x8000, VX_DISPLAY_QUERY_Y = 0x8001 };
 /* Where in the window the processor paints the picture's upper left corner. X may be a question. */
@@ -597,11 +599,11 @@ VX_API int vx_UpdateDisplay(uint32_t handle);
 VX_API int vx_UnlockDDMem(uint32_t handle);
 /* Draws the last picture again. The colour has no effect: it is for hardware overlays. */
 VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
-/* While a capture runs in a mode of OpenGL: the next frame also goes into the first free image of the ring,
- * and VX_EVENT_STOLEN reports it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else that of
- * VX_RENDERER_SET_STEAL_COLOR_MODE, at first VX_CM_BGRA8_PACKED. If the camera makes its colour mode itself,
- * set the same one, else VX_INVALID_PARAMETER. With VX_WAIT the call returns when the picture is there. If no
- * image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
+/* While a capture runs in any mode but VX_DISPLAY_BITMAP: the next frame also goes into the first free image
+ * of the ring, and VX_EVENT_STOLEN reports it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else that
+ * of VX_RENDERER_SET_STEAL_COLOR_MODE, at first VX_CM_BGRA8_PACKED. If the camera makes its colour mode
+ * itself, set the same one, else VX_INVALID_PARAMETER. With VX_WAIT the call returns when the picture is
+ * there. If no image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
@@ -615,7 +617,7 @@ VX_API int vx_GetDC(uint32_t handle, void **dc);
 /* Ends the drawing that vx_GetDC began. */
 VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
 /* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is
- * set again, even when it is unlocked; ask again when the picture's size has changed. */
+ * set again, even when it is unlocked; get it again when the picture's size has changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 /* Shows at once what was written into the layer's memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
@@ -687,7 +689,7 @@ enum {
     VX_RENDERER_SHOW_IMAGE = 1002,         /* null and size 0: shows what the display memory holds now */
 
     /* _CHECK_WINDOW and _CHECK_MODE work in any display mode, and fail if the whole sensor can't be shown. */
-    VX_RENDERER_CHECK_WINDOW = 16, /* uint32_t: a window, or nothing for the camera's; in _BLENDED */
+    VX_RENDERER_CHECK_WINDOW = 16, /* for _BLENDED. uint32_t: a window; no record: the camera's */
     VX_RENDERER_CHECK_MODE = 30,   /* uint32_t: VX_DISPLAY_BLENDED or VX_DISPLAY_OPENGL */
 
     /* Only in the other display modes: a window for any images. _SHOW_IMAGE then takes an int32_t, the id. */
@@ -695,7 +697,8 @@ enum {
     VX_RENDERER_CLOSE_VIEWER = 1001,
     VX_RENDERER_CHECK_CONVERSION = 27, /* int32_t[2]: from a colour mode, 0 to 3 or 12, to one of 0 to 3 */
 };
-/* Overlay, scaling and window of the display modes of OpenGL; in the other modes, a window for any images. */
+/* Overlay, scaling and window of VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL; in the other modes, a window for
+ * any images. */
 VX_API int vx_DirectRenderer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Triggers ---- */
@@ -713,10 +716,10 @@ enum {
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_QUERY_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_QUERY asks, but leaves out VX_TRIGGER_LIVE. A
- * capture that has already begun, single or live, keeps its trigger. Live capture is refused with a trigger
- * (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
- * FCB-MA130 and MCB1172 have no live pictures by triggers. */
+/* Chooses what starts a frame, from the next capture on. VX_QUERY returns the mode, with VX_TRIGGER_LIVE only
+ * for VX_TRIGGER_WHILE_LOW and _HIGH. A capture that has already begun, single or live, keeps its trigger.
+ * Live capture is refused with a trigger (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then each
+ * trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one; when none does, or the last frame is still coming, most
@@ -732,17 +735,17 @@ enum {
  * are VX_QUERY and the questions above. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
-/* VX_QUERY asks how many triggers came; any other value resets the count. Network cameras count none. */
+/* VX_QUERY returns how many triggers came; any other value resets the count. Network cameras count none. */
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
     uint32_t min, max, step, default_value, reserved;
 } VxTriggerRange;
 enum {
-    VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0: as long as the input is active */
+    VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger */
     VX_TRIGGER_GET_BURST_RANGE = 2,
     VX_TRIGGER_GET_BURST = 3,
-    VX_TRIGGER_SET_BURST = 4,
+    VX_TRIGGER_SET_BURST = 4,     /* 0, for VX_TRIGGER_WHILE_...: as long as the input is active */
     VX_TRIGGER_HAS_PRESCALER = 5, /* only every n-th trigger starts a frame */
     VX_TRIGGER_GET_PRESCALER_RANGE = 6,
     VX_TRIGGER_GET_PRESCALER = 7,
@@ -781,8 +784,8 @@ VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 enum {
     VX_POWER_GET_SUPPORTED = 1,
     VX_POWER_GET_PROFILE = 2,
-    VX_POWER_GET_PROFILE_SUPPORTED = 3, /* that the camera offers */
-    VX_POWER_SET_PROFILE = 4,           /* pauses live pictures, ends a single one, clears the trigger */
+    VX_POWER_GET_PROFILE_SUPPORTED = 3,
+    VX_POWER_SET_PROFILE = 4, /* pauses live pictures, ends a single one, clears the trigger */
 };
 /* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. The
  * profile is the camera's: the library doesn't set it again after unplugging. */
@@ -971,9 +974,9 @@ VX_API int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t addres
 
 enum {
     VX_I2C_INTERNAL_DEVICE = 0x5A000000, /* added to a device: it may be one that the library drives itself */
-    VX_I2C_DONT_WAIT = 0x800000,       /* added to a device: a write doesn't wait until that answers again */
-    VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
-    VX_I2C_NO_REGISTER = 0x20000000,   /* in place of a register: the device has none */
+    VX_I2C_DONT_WAIT = 0x800000,         /* added to a device: a write doesn't wait until it answers again */
+    VX_I2C_WIDE_REGISTER = 0x10000000,   /* added to a register: its number has two bytes, not one */
+    VX_I2C_NO_REGISTER = 0x20000000,     /* in place of a register: the device has none */
 };
 /* Reads 1 to 64 bytes from a device on the I2C bus; device is its 7-bit address, shifted left by one. Behind
  * the Talvo SDK at most 8 bytes can be read or written. With the setting DisableI2CLock vx_ReadI2C and
@@ -1042,7 +1045,7 @@ enum {
     VX_EXPOSURE_SET_LONG_RATE = 24,
 };
 /* Sets and gets the exposure time and its limits, in milliseconds. While a sensor regulates its exposure
- * itself, setting one changes nothing and returns the one that it has reached. */
+ * itself, setting it changes nothing and returns the time in force. */
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1069,12 +1072,12 @@ enum {
      * PYTHON and CMOSIS sensors, its share of the longest one. */
     VX_PIXEL_CLOCK_SET = 6,
 };
-/* The clock of the sensor, in MHz. With most sensors the frame rate rises and falls with it: set that again
- * afterwards, and then the exposure. */
+/* The clock of the sensor, in MHz. With most sensors the frame rate rises and falls with it: set the rate
+ * again afterwards, and then the exposure. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_PIXEL_CLOCK_QUERY_DEFAULT = 0x8001, VX_PIXEL_CLOCK_QUERY_STEP = 0x8005 };
-/* The old form of VX_PIXEL_CLOCK_SET; VX_QUERY asks. */
+/* The old form of VX_PIXEL_CLOCK_SET; VX_QUERY returns the clock. */
 VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
 /* The old form of VX_PIXEL_CLOCK_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *min, uint32_t *max);
@@ -1161,26 +1164,26 @@ enum {
     VX_SEQUENCER_GET_START_SET = 12,
     VX_SEQUENCER_GET_PATH_COUNT = 30,
     VX_SEQUENCER_SET_PATH = 15, /* VxSequencerPath */
-    VX_SEQUENCER_GET_PATH = 16, /* VxSequencerPath, of which you give the index */
+    VX_SEQUENCER_GET_PATH = 16, /* VxSequencerPath; in: the index */
 
     VX_SEQUENCER_GET_FEATURE_SUPPORTED = 24, /* uint64_t */
     VX_SEQUENCER_SELECT_FEATURE = 20,        /* uint64_t: one of the supported bits */
     VX_SEQUENCER_GET_SELECTED_FEATURE = 21,  /* uint64_t */
     VX_SEQUENCER_SET_FEATURE_ENABLED = 22,   /* 1: the selected feature goes into each set that is stored */
     VX_SEQUENCER_GET_FEATURE_ENABLED = 23,
-    VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* in the selected set; an int32_t 0 if that was stored without it */
+    VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* in the selected set; an int32_t 0 if the set has none */
 
     VX_SEQUENCER_GET_SUPPORTED = 31,          /* bit 0; bits 1 and 2 as the firmware reports them */
     VX_SEQUENCER_SEND_SET_COMMAND = 0x101010, /* no record: the firmware's own, for the selected set */
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
 /* Sets of settings that the camera goes through frame by frame. The record is a uint32_t where none is named.
- * The sets keep their values whatever else is set, but each such setting restarts a running sequencer. While
- * it runs, a setting that leaves no room for a set's area is refused; after such a setting it can't be
- * started. A frame looks like a picture that is taken with its set's values. Two things are in no set: what a
- * PYTHON sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN, too; and
- * where a test image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and starts
- * with the start set. */
+ * The sets keep their values whatever else is set, but each such setting restarts a running sequencer. A
+ * setting that leaves no room for a set's area is refused while the sequencer runs, and else keeps it from
+ * starting. A frame looks like a picture that is taken with its set's values. Two things are in no set: what
+ * a PYTHON sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN, too;
+ * and where a test image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and
+ * starts with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
@@ -1238,7 +1241,7 @@ enum {
     VX_BLACK_LEVEL_OFFSET_SETTABLE = 0x20,
 };
 /* Sets black level mode and offset; VX_KEEP keeps either. A sensor with one mode keeps that. Mode may be a
- * question; VX_QUERY asks for the mode. */
+ * question; VX_QUERY returns the mode. */
 VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
 
 /* ---- Area and size of the picture ---- */
@@ -1277,7 +1280,7 @@ typedef struct {
 enum { VX_AOI_FORM_GRID = 1, VX_AOI_FORM_STRIPES = 2 };
 
 /* One of three areas that take turns with the main one, and have its size. On an axis that is mirrored,
- * places count from the other side of the sensor. */
+ * positions count from the other side of the sensor. */
 typedef struct {
     /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these three keep their hot pixels,
      * unless VX_ADAPTIVE_FIND_ALWAYS finds them. */
@@ -1320,18 +1323,18 @@ enum {
      * The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: where automatics measure brightness and colours: a part of the area; its x and y have the same
+    /* VxRect: the part of the area where automatics measure brightness and colours. Its x and y have the same
      * origin as the area's. In a mirrored picture it lies where it is seen. Another area, binning or
      * subsampling makes it the whole picture again. */
     VX_AOI_SET_BRIGHTNESS_AREA = 48,
     VX_AOI_GET_BRIGHTNESS_AREA = 49,
-    VX_AOI_SET_WHITE_BALANCE_AREA =
-        50, /* refused without colours; a refusal makes it the whole picture again */
+    /* Refused without colours; a refusal makes it the whole picture again. */
+    VX_AOI_SET_WHITE_BALANCE_AREA = 50,
     VX_AOI_GET_WHITE_BALANCE_AREA = 51,
     /* Areas that take turns. They exclude binning, the scaler, a list and a partial readout. */
     VX_AOI_GET_ALTERNATING_SUPPORTED = 80, /* uint32_t: one bit for each area */
     VX_AOI_SET_ALTERNATING_AREA = 81,      /* VxAlternatingArea. Out: what the sensor makes of it */
-    VX_AOI_GET_ALTERNATING_AREA = 82,      /* that of the area which the record names */
+    VX_AOI_GET_ALTERNATING_AREA = 82,      /* in: the area */
     VX_AOI_SET_ALTERNATING_MASK = 83,      /* uint32_t: 0, 1, 3 or 7; those left out lose their place */
     VX_AOI_GET_ALTERNATING_MASK = 84,
     VX_AOI_SET_LIST = 512, /* VxAoiList. A colour mode that needs more lines ends it */
@@ -1341,7 +1344,7 @@ enum {
     VX_AOI_GET_LIST_DEFAULT = 1028,
     VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxSize, of an entry */
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
-    VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
+    VX_AOI_RESET_LIST = 2048,        /* no record: back to one area */
     /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
     VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_... */
     VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
@@ -1354,9 +1357,9 @@ enum {
     VX_AOI_RESET_GRID = 2049,
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
- * subsampling. A size beyond its limits or off its step is refused. A place off its step is rounded down by
- * IMX, PYTHON, CMOSIS and SDK cameras, and refused by many others. With most sensors a smaller picture, also
- * by binning or subsampling, raises the frame rate: set that again, and then the exposure. */
+ * subsampling. A size beyond its limits or off its step is refused. A position off its step is rounded down
+ * by IMX, PYTHON, CMOSIS and SDK cameras, and refused by many others. With most sensors a smaller picture,
+ * even by binning or subsampling, raises the frame rate: set the rate again, and then the exposure. */
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_AOI_SET. */
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -1408,12 +1411,12 @@ enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
 /* Adds neighbouring pixels, and switches subsampling off. VX_QUERY returns the mode in force: some cameras
  * use one factor both ways. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
-/* Leaves pixels out, and switches binning off. VX_QUERY asks for the mode. */
+/* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
-/* Mirrors the pictures to come: one of these, both added, or 0. VX_QUERY asks. The raw samples of a colour
- * sensor may begin with another colour then. */
+/* Mirrors the pictures to come: one of these, both added, or 0. VX_QUERY returns them. The raw samples of a
+ * colour sensor may begin with another colour then. */
 VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 
 typedef struct {
@@ -1436,9 +1439,9 @@ enum {
     VX_IMAGE_FORMAT_GET_LIST = 2,           /* VxImageFormatList */
     VX_IMAGE_FORMAT_SET = 3,                /* uint32_t: its id */
     VX_IMAGE_FORMAT_HAS_ARBITRARY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
-    VX_IMAGE_FORMAT_GET = 5,                /* VxImageFormat, of which you give the id */
+    VX_IMAGE_FORMAT_GET = 5,                /* VxImageFormat; in: the id */
 };
-/* Fixed formats of the sensor, each with its place and size. */
+/* Fixed formats of the sensor, each with its position and size. */
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_SCALER_OFF = 0, VX_SCALER_ON = 1, VX_SCALER_SMOOTH = 2 /* added to VX_SCALER_ON */ };
@@ -1466,7 +1469,7 @@ enum {
     VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN = 0x200,
     VX_AUTO_SENSOR_SUPPORTS_FRAME_RATE = 0x400,
     VX_AUTO_SENSOR_SUPPORTS_WHITE_BALANCE = 0x800,
-    VX_AUTO_SENSOR_SUPPORTS_REFERENCE = 0x1000, /* it takes this setting */
+    VX_AUTO_SENSOR_SUPPORTS_REFERENCE = 0x1000, /* takes VX_AUTO_SET_REFERENCE */
     VX_AUTO_SENSOR_SUPPORTS_SPEED = 0x2000,
     VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION = 0x10000,
     VX_AUTO_SENSOR_SUPPORTS_FACE_METERING = 0x20000,
@@ -1522,8 +1525,8 @@ enum {
     VX_AUTO_GET_WHITE_BALANCE_SKIP = 0x801C,
     VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE = 0x801D,
 
-    /* The sensor's own; switch the library's off first. While one runs, the GET commands above return its
-     * brightness settings. */
+    /* The sensor's own automatics; switch the library's off first. While one runs, the GET commands above
+     * return its brightness settings. */
     VX_AUTO_SET_SENSOR_GAIN = 0x8808,
     VX_AUTO_GET_SENSOR_GAIN = 0x8809,
     VX_AUTO_SET_SENSOR_EXPOSURE = 0x8810,
@@ -1678,9 +1681,9 @@ enum {
     VX_CM_PLANAR = 0x2000,
     VX_CM_PACKED_TRANSFER = 0x4000, /* may be added to any mode, and changes nothing */
 };
-/* Chooses the colour mode of the pictures to come; VX_QUERY asks. Fails while a capture runs, and with 1545
- * or 1590 if the camera doesn't have the mode: there is no other way to ask. Another depth may change the
- * pixel clock, and with it frame rate and exposure. */
+/* Chooses the colour mode of the pictures to come; VX_QUERY returns it. Fails while a capture runs, and with
+ * 1545 or 1590 if the camera doesn't have the mode: there is no other way to ask. Another depth may change
+ * the pixel clock, and with it frame rate and exposure. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
 /* Size of a pixel in this colour mode, in bytes. VX_FAILURE for VX_CM_UYVY_MONO_PACKED and _BAYER_PACKED. */
@@ -1708,7 +1711,7 @@ VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *c
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBORS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
  * mode can't be made with it. Where vx_GetColorConverter doesn't list it, it lasts until the next
- * vx_SetColorMode or parameter set. VX_QUERY asks. */
+ * vx_SetColorMode or parameter set. VX_QUERY returns it. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1781,14 +1784,14 @@ enum {
     VX_LEVEL_GET_DEFAULT = 5,
     VX_LEVEL_SET = 6,
 };
-/* Saturation of sensors that do it themselves. */
+/* Saturation that the sensor applies itself. */
 VX_API int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_SET = 4 };
 /* Sharpens the pictures, at levels 0 (off) to 9. Data is one value; for VX_EDGE_GET_RANGE three: least,
  * greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak, which VX_EDGE_GET returns as 0. VX_QUERY asks. */
+/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak (0 for VX_EDGE_GET). VX_QUERY returns it. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
@@ -1870,11 +1873,11 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
 /* The gamma, an int32_t; above 100 dark parts get brighter. Raw colour modes take one only after
  * VX_FEATURE_SET_RAW_CURVE. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* The old form of VX_GAMMA_SET. -1 is the default; VX_QUERY asks. In a raw colour mode the gamma waits for
- * the next mode that isn't raw. On most cameras this call drops the curve of vx_LUT; vx_Gamma keeps it. */
+/* The old form of VX_GAMMA_SET. -1 is the default; VX_QUERY returns the gamma. In a raw colour mode the gamma
+ * waits for the next mode that isn't raw. On most cameras this drops the curve of vx_LUT, unlike vx_Gamma. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_QUERY_HARDWARE_SUPPORTED = 0x8001 };
-/* Switches the fixed gamma of some sensors on (1) or off (0). VX_QUERY asks. */
+/* Switches the fixed gamma of some sensors on (1) or off (0). VX_QUERY returns which. */
 VX_API int vx_SetHardwareGamma(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1971,7 +1974,8 @@ enum {
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_BAD_PIXELS_QUERY_THRESHOLD = 0x8001, VX_BAD_PIXELS_QUERY_RESERVED = 0x8002 /* always 0 */ };
-/* The modes' old form; they may be combined. VX_QUERY asks. Threshold is for VX_HOTPIXEL_BY_SENSOR. */
+/* The modes' old form; they may be combined. VX_QUERY returns them. Threshold is for
+ * VX_HOTPIXEL_BY_SENSOR. */
 VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
 enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_QUERY_COUNT = 3 /* -1: there is none */ };
 /* Sets the user's list. Gets the user's list or, if there is none, the camera's. */
@@ -2256,8 +2260,9 @@ enum {
     VX_FOCUS_SET_WINDOW_PRESET = 30, /* 0: the middle; 1 to 8: a corner; 16 to 128: an edge */
     VX_FOCUS_GET_WINDOW_PRESET = 31,
     VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
-    VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 positions */
-    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the commands 18, 20 and 21 */
+    VX_FOCUS_MOVE = 34, /* int32_t: by up to 63 positions */
+    /* 1 allows VX_FOCUS_SET_WINDOW, VX_FOCUS_GET_WINDOW and VX_FOCUS_GET_WINDOW_POSITION_MIN and _MAX. */
+    VX_FOCUS_SET_FREE_WINDOW = 0x8001,
 };
 /* The focus of a camera's liquid lens, with a uint32_t unless stated otherwise. First set an area: a search
  * and continuous focus need one. Only one of them runs at a time, and only while pictures come. They wait
@@ -2295,7 +2300,7 @@ enum {
     /* A triggered exposure that is made of several windows. Set a trigger first; it can't be switched off
      * before the windows. */
     VX_FEATURE_GET_EXPOSURE_WINDOW_LIMITS = 71, /* VxExposureWindowLimits */
-    VX_FEATURE_GET_EXPOSURE_WINDOWS = 72,       /* VxExposureWindow[64], up to the first with a 0 */
+    VX_FEATURE_GET_EXPOSURE_WINDOWS = 72,       /* VxExposureWindow[64]; a 0 in one ends them */
     VX_FEATURE_SET_EXPOSURE_WINDOWS = 73,
     VX_FEATURE_GET_EXPOSURE_WINDOW_MODE_DEFAULT = 74,
     VX_FEATURE_GET_EXPOSURE_WINDOW_MODE = 75,
@@ -2480,8 +2485,8 @@ VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, 
 
 enum {
     VX_ZOOM_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
-    VX_ZOOM_GET_COUNT = 1,     /* uint32_t; of a module with steps, which has this list in place of a range */
-    VX_ZOOM_GET_LIST = 2,      /* double[], with room for exactly that count */
+    VX_ZOOM_GET_COUNT = 1,     /* uint32_t: factors of a module that has a list in place of a range */
+    VX_ZOOM_GET_LIST = 2,      /* double[], of exactly that count */
     VX_ZOOM_SET = 3,           /* double: the factor. On the OV5640 a new area ends it */
     VX_ZOOM_GET = 4,
     VX_ZOOM_GET_RANGE = 5, /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
@@ -2535,7 +2540,7 @@ enum {
     VX_FACE_RELEASE = 13,
     VX_FACE_GET_HELD = 20,
     VX_FACE_GET_COUNT_LIMIT_MAX = 14,
-    VX_FACE_SET_COUNT_LIMIT = 15, /* that are listed; on the MCB1172 0 sets no limit */
+    VX_FACE_SET_COUNT_LIMIT = 15, /* of the list; on the MCB1172 0 sets no limit */
     VX_FACE_GET_COUNT_LIMIT = 16,
     VX_FACE_SET_SIZE = 17, /* a measure of the module's own: even, up to 30 */
     VX_FACE_GET_SIZE = 18,
@@ -2610,7 +2615,7 @@ enum {
 /* Reads and writes the user's bytes and the persistent memory. */
 VX_API int vx_Memory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Guards the configuration block against mistakes; in USB cameras that holds the stored parameter set. */
+/* Guards the configuration block, in USB cameras the stored parameter set, against mistakes. */
 enum { VX_CONFIGURATION_BLOCK_KEY = 0x43464742 };
 typedef struct {
     uint32_t offset, count;
@@ -2928,7 +2933,7 @@ enum {
     VX_MULTICAST_START = 0x2001,       /* no record. VX_NOT_SUPPORTED unless VX_MULTICAST_SET_ALLOWED is 1 */
     VX_MULTICAST_STOP = 0x2002,        /* no record. Removes all cameras; refused while one is open */
     VX_MULTICAST_ADD = 0x2003,         /* VxMulticastCamera; up to 254 of them, each address once */
-    VX_MULTICAST_REMOVE = 0x2004,      /* VxMulticastCamera, of which the address counts; it must be closed */
+    VX_MULTICAST_REMOVE = 0x2004,      /* VxMulticastCamera; in: the address. Refused while it is open */
     VX_MULTICAST_SAVE = 0x2005,        /* no record: the added cameras, into settings.ini */
     VX_MULTICAST_ADD_SAVED = 0x2006,   /* no record */
     VX_MULTICAST_SET_ALLOWED = 0x2007, /* uint32_t: 1 or 0; it is kept in settings.ini */
