@@ -13,7 +13,7 @@ static void check(int code)
     exit(1);
 }
 
-static void tell(int32_t code, double value) { check(vx_SetAutoParameter(camera, code, &value, NULL)); }
+static void set(int32_t code, double value) { check(vx_SetAutoParameter(camera, code, &value, NULL)); }
 
 static void save(const char *file)
 {
@@ -29,8 +29,8 @@ static void regulate(int32_t once, int32_t automatic, double value, uint32_t don
     VxEventWait wait = {.id = done, .timeout = 300000}; /* large sensors make only 2 frames a second */
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &done, sizeof done));
-    tell(once, 1);
-    tell(automatic, value);
+    set(once, 1);
+    set(automatic, value);
     check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
 }
 

@@ -15,7 +15,7 @@ static void check(int code)
     exit(1);
 }
 
-static void tell(uint32_t command, uint32_t value)
+static void sequencer(uint32_t command, uint32_t value)
 {
     check(vx_Sequencer(camera, command, &value, sizeof value));
 }
@@ -41,19 +41,19 @@ int main(void)
     check(vx_SetFrameRate(camera, 25, &rate));
 
     uint64_t feature = VX_SEQUENCER_EXPOSURE;
-    tell(VX_SEQUENCER_SET_CONFIGURING, 1);
+    sequencer(VX_SEQUENCER_SET_CONFIGURING, 1);
     check(vx_Sequencer(camera, VX_SEQUENCER_SELECT_FEATURE, &feature, sizeof feature));
-    tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1);
+    sequencer(VX_SEQUENCER_SET_FEATURE_ENABLED, 1);
     for (uint32_t set = 0; set < steps; set++) {
         double exposure = exposures[set];
         VxSequencerPath path = {.next_set = (set + 1) % steps, .trigger_source = 1};
-        tell(VX_SEQUENCER_SELECT_SET, set);
+        sequencer(VX_SEQUENCER_SELECT_SET, set);
         check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure));
         check(vx_Sequencer(camera, VX_SEQUENCER_SET_PATH, &path, sizeof path));
         check(vx_Sequencer(camera, VX_SEQUENCER_STORE_SET, NULL, 0));
     }
-    tell(VX_SEQUENCER_SET_CONFIGURING, 0);
-    tell(VX_SEQUENCER_SET_RUNNING, 1);
+    sequencer(VX_SEQUENCER_SET_CONFIGURING, 0);
+    sequencer(VX_SEQUENCER_SET_RUNNING, 1);
 
     VxEventInit event = {.id = VX_EVENT_IMAGE_READY};
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
