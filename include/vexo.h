@@ -855,14 +855,14 @@ enum {
  * question, and returns the value. */
 VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
-/* As VX_IO_GET_FLASH_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
+/* As VX_IO_GET_FLASH_GLOBAL; read the delay as an int32_t. Either pointer may be null. */
 VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration);
 
 /* ---- Lines, PWM and LED ---- */
 
-/* A mask has one bit for each general-purpose line, the lowest for line 1. A line has one use; with a new one
- * it loses the old. At opening all are inputs. A line that starts partial readouts or exposure windows stays
- * an input until these are off. */
+/* A mask has one bit for each general-purpose line, the lowest for line 1. A line has one use at a time. At
+ * opening all are inputs. A line that starts partial readouts or exposure windows stays an input until these
+ * are off. */
 enum { VX_LINE_INPUT = 1, VX_LINE_OUTPUT = 2, VX_LINE_FLASH = 4, VX_LINE_PWM = 8 };
 typedef struct {
     uint32_t line;      /* in: its bit */
@@ -1179,10 +1179,10 @@ enum {
 };
 /* Sets of settings that the camera goes through frame by frame. The record is a uint32_t where none is named.
  * The sets keep their values whatever else is set, but each such setting restarts a running sequencer. A
- * setting that leaves no room for a set's area is refused while the sequencer runs, and else keeps it from
- * starting. A frame looks like a picture that is taken with its set's values. Two things are in no set: what
- * a PYTHON sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN, too;
- * and where a test image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and
+ * setting that leaves no room for a set's area is refused while the sequencer runs, and otherwise keeps it
+ * from starting. A frame looks like a picture that is taken with its set's values. Two things are in no set:
+ * what a PYTHON sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN,
+ * too; and where a test image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and
  * starts with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -1210,8 +1210,7 @@ enum {
 VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
 /* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure, such as
- * a factor beyond the gains 0 and 100. A master gain ends automatic gain, or is refused, as with
- * vx_SetHardwareGain. */
+ * a factor out of range. A master gain ends automatic gain, or is refused, as with vx_SetHardwareGain. */
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 enum { VX_GAIN_QUERY_BOOST = 0x8008, VX_GAIN_QUERY_BOOST_SUPPORTED = 2 };
@@ -1323,7 +1322,7 @@ enum {
      * The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
-    /* VxRect: the part of the area where automatics measure brightness and colours. Its x and y have the same
+    /* VxRect: the part of the area where automatics measure brightness or colours. Its x and y have the same
      * origin as the area's. In a mirrored picture it lies where it is seen. Another area, binning or
      * subsampling makes it the whole picture again. */
     VX_AOI_SET_BRIGHTNESS_AREA = 48,
@@ -1535,7 +1534,7 @@ enum {
     VX_AUTO_GET_SENSOR_EXPOSURE_AND_GAIN = 0x8813,
     VX_AUTO_SET_SENSOR_FRAME_RATE = 0x8814,
     VX_AUTO_GET_SENSOR_FRAME_RATE = 0x8815,
-    /* A camera module balances white itself. Switched off, it takes red and blue from the two offsets. */
+    /* A camera module balances white itself. While that is off, the two offsets set red and blue. */
     VX_AUTO_SET_SENSOR_WHITE_BALANCE = 0x8816, /* 0 off, 1 automatic, or the bit of a lamp in VxAutoInfo */
     VX_AUTO_GET_SENSOR_WHITE_BALANCE = 0x8817,
     VX_AUTO_GET_WHITE_BALANCE_OFFSETS_DEFAULT = 0x803A,
@@ -1577,7 +1576,7 @@ enum { VX_PEAK_RED = 1, VX_PEAK_GREEN = 2, VX_PEAK_BLUE = 4, VX_PEAK_ALL_COLORS 
 enum { VX_PEAK_AS_CHOSEN = 0, VX_PEAK_LARGEST = 1, VX_PEAK_AVERAGE = 2 };
 #pragma pack(push, 1)
 typedef struct {
-    uint32_t version; /* 1, also for asking */
+    uint32_t version; /* 1; GET commands need it, too */
     VxRect area;      /* with the origin of the image's area, and reset with it; no size: all */
     uint32_t skip;
     uint32_t hysteresis, reference; /* shares of white pixels: the width of the band, and its middle */
@@ -1791,7 +1790,7 @@ enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_
 /* Sharpens the pictures, at levels 0 (off) to 9. Data is one value; for VX_EDGE_GET_RANGE three: least,
  * greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak (0 for VX_EDGE_GET). VX_QUERY returns it. */
+/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak (VX_EDGE_GET then returns 0). VX_QUERY returns it. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
@@ -2394,7 +2393,7 @@ enum {
     VX_FEATURE_GET_MODULE_TIME = 0x8006, /* char[16] or more: date and time, as in "20130621-140509" */
     VX_FEATURE_HAS_MODULE_TIME = 0x8007,
 
-    VX_FEATURE_GET_FRAME_LENGTH_FIXED = 115, /* 1: a frame keeps its lines, unless its readout needs more */
+    VX_FEATURE_GET_FRAME_LENGTH_FIXED = 115, /* 1: frames keep their length in lines, if the readout fits */
     VX_FEATURE_SET_FRAME_LENGTH_FIXED = 116,
 
     /* Options of the board and its link to the sensor, as the board defines them. */
@@ -2498,7 +2497,7 @@ VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t 
 VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
-    VX_SCENE_GET_SUPPORTED = 1, /* one bit each; 0: nothing */
+    VX_SCENE_GET_SUPPORTED = 1, /* one bit each; 0: none */
     VX_SCENE_SET = 2,
     VX_SCENE_GET = 3,
     VX_SCENE_GET_DEFAULT = 4,
@@ -2523,7 +2522,7 @@ typedef struct {
     VxFace faces[1];
 } VxFaceList;
 enum {
-    VX_FACE_GET_SUPPORTED = 0, /* 0: nothing */
+    VX_FACE_GET_SUPPORTED = 0, /* 0: not supported */
     VX_FACE_DISABLE = 1,       /* no record, as for every ENABLE, DISABLE, HOLD and RELEASE */
     VX_FACE_ENABLE = 2,
     VX_FACE_GET_ENABLED = 19,
@@ -2615,7 +2614,7 @@ enum {
 /* Reads and writes the user's bytes and the persistent memory. */
 VX_API int vx_Memory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Guards the configuration block, in USB cameras the stored parameter set, against mistakes. */
+/* Guards the configuration block against mistakes: in USB cameras it is the stored parameter set. */
 enum { VX_CONFIGURATION_BLOCK_KEY = 0x43464742 };
 typedef struct {
     uint32_t offset, count;
@@ -2676,7 +2675,7 @@ enum {
     VX_EVENT_FORMAT_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
     VX_EVENT_FRAME_SKIPPED = 26,  /* more frames wait than vx_CaptureConfiguration allows */
     /* Events of all cameras. Only vx_Event takes them, without a handle. The numbers 129 to 131 mean the same
-     * of USB cameras alone, 133 to 135 of network cameras and 137 to 139 of watched ones. */
+     * for USB cameras alone, 133 to 135 for network cameras and 137 to 139 for watched ones. */
     /* A camera was plugged in; an open handle has it back with VX_EVENT_RECONNECTED. */
     VX_EVENT_ANY_PLUGGED_IN = 4097,
     VX_EVENT_ANY_UNPLUGGED = 4098, /* a camera was unplugged */
@@ -2735,7 +2734,7 @@ typedef struct {
 } VxEventInit;
 typedef struct {
     uint32_t id;
-    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
+    uint32_t timeout; /* ms; 0xFFFFFFFF: no limit */
     uint32_t set_id;  /* out: the event that ended the wait */
     uint32_t count;   /* out: how often it was set since the last wait */
 } VxEventWait;
@@ -2743,7 +2742,7 @@ typedef struct {
     const uint32_t *ids;
     uint32_t number;
     uint32_t all;     /* 1: wait for all of them; else for any */
-    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
+    uint32_t timeout; /* ms; 0xFFFFFFFF: no limit */
     uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
     uint32_t count;   /* out: how often it was set since the last wait */
 } VxEventWaitMany;
