@@ -2977,7 +2977,7 @@ enum {
     VX_CONFIGURATION_SET_MEMORY_COMPATIBILITY = 19, /* the setting ImageMemoryCompatibilityMode */
     VX_CONFIGURATION_GET_MEMORY_COMPATIBILITY = 20,
     VX_CONFIGURATION_UPDATE_ADAPTERS = 22,  /* no value: as vx_FetchTCPIP_Setup */
-    VX_CONFIGURATION_SET_IMAGE_CHECK = 100, /* 1: frames that bring a check sum are compared with it */
+    VX_CONFIGURATION_SET_IMAGE_CHECK = 100, /* 1: frames that bring a checksum are compared with it */
     VX_CONFIGURATION_GET_IMAGE_CHECK = 101,
     VX_CONFIGURATION_GET_TALVO = 4096,      /* 1: cameras behind the Talvo SDK are wanted */
     VX_CONFIGURATION_SET_TALVO = 4097,      /* also stores it as TalvoCompatibilityModeEnabled */

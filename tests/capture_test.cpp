@@ -66,7 +66,7 @@ TEST(Capture, RefusesWhatDoesNotFitTheState)
     camera.AddImages(3, sensorWidth, sensorHeight);
     auto &capture = camera.capture;
     ASSERT_EQ(Live(camera, VX_WAIT), 0);
-    EXPECT_TRUE(capture.IsLiveRunning());
+    EXPECT_TRUE(capture.IsLiveRequested());
     EXPECT_EQ(Live(camera, VX_DONT_WAIT), error::captureRunning);
     EXPECT_EQ(CodeOf([&] { camera.SetArea(RectOf(0, 0, 64, 64)); }), error::captureRunning);
     EXPECT_EQ(CodeOf([&] { capture.SetRoom({20, 32}); }), error::captureRunning);
@@ -197,7 +197,7 @@ TEST(Capture, DamagedFramesAreDeliveredAndReported)
 {
     CLibrary::Instance().checkImageCrc = true;
     auto settings = FastRamp();
-    settings.sensorId = 593; // whose frames end with a check sum
+    settings.sensorId = 593; // whose frames end with a checksum
     CaptureCamera camera(settings);
     DemandingDriver &driver = Connect(camera);
     camera.AddImages(3, camera.simulated->model.type.width, camera.simulated->model.type.height);
@@ -433,7 +433,7 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
 
     ASSERT_TRUE(Soon([&] { return driver.starts >= 2; }));
     const std::lock_guard lock(camera.handle);
-    EXPECT_TRUE(camera.capture.IsLiveRunning());
+    EXPECT_TRUE(camera.capture.IsLiveRequested());
 }
 
 TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
@@ -457,9 +457,9 @@ TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
     camera.capture.SuspendCapture();
     camera.simulated->Unplug();
     camera.capture.ResumeCapture();
-    EXPECT_TRUE(camera.capture.IsLiveRunning()); // it goes on when the camera is back
-    camera.capture.StopCapture();                // before anybody has reported that it went
-    EXPECT_FALSE(camera.capture.IsLiveRunning());
+    EXPECT_TRUE(camera.capture.IsLiveRequested()); // it goes on when the camera is back
+    camera.capture.StopCapture();                  // before anybody has reported that it went
+    EXPECT_FALSE(camera.capture.IsLiveRequested());
 }
 
 #ifdef __SANITIZE_THREAD__

@@ -115,7 +115,7 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
     }
     EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
-    EXPECT_TRUE(camera->capture.IsLiveRunning());
+    EXPECT_TRUE(camera->capture.IsLiveRequested());
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
 
     EXPECT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);

@@ -57,7 +57,7 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
     EXPECT_EQ(clock, fastest);
     EXPECT_EQ(chip.PixelClock(), clock);
     EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // the old call returns the rate of the whole sensor
-    EXPECT_EQ(camera->capture.IsLiveRunning(), live);
+    EXPECT_EQ(camera->capture.IsLiveRequested(), live);
     const auto after = camera->GetSettings();
     EXPECT_EQ(after.sensor.area, before.sensor.area);
     EXPECT_EQ(after.sensor.test, before.sensor.test);

@@ -115,7 +115,7 @@ TEST_F(Parameters, HaveEachAPlaceOfTheirOwnThatHoldsTheirRange)
     const auto use = [&](int from, int size) {
         for (int place = from; place < from + size; place++) EXPECT_EQ(users.at(place)++, 0) << place;
     };
-    use(0, 36), use(495, 6), use(728, 10), use(1004, 4); // where sizes, name and check sums lie
+    use(0, 36), use(495, 6), use(728, 10), use(1004, 4); // where sizes, name and checksums lie
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte) use(mode.settingsByte, 1);
     ParameterSet set;
@@ -383,12 +383,12 @@ TEST_F(Parameters, LetTheLivePictureGoOn)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     EXPECT_EQ(Load("[Parameters]\nColormode=6\n"), 0);
     EXPECT_EQ(vx_SetColorMode(handle, VX_QUERY), VX_CM_MONO8);
-    EXPECT_TRUE(camera->capture.IsLiveRunning());
+    EXPECT_TRUE(camera->capture.IsLiveRequested());
     EXPECT_NE(Load("[Image size]\nWidth=9000\n"), 0);
-    EXPECT_TRUE(camera->capture.IsLiveRunning());
+    EXPECT_TRUE(camera->capture.IsLiveRequested());
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_SetColorMode(handle, VX_QUERY), VX_CM_BGR8_PACKED);
-    EXPECT_TRUE(camera->capture.IsLiveRunning());
+    EXPECT_TRUE(camera->capture.IsLiveRequested());
 }
 
 } // namespace

@@ -181,7 +181,7 @@ TEST_F(SdkDriver, AStreamThatBreaksOffIsReportedUnlessTheCameraWent)
     camera->capture.CaptureVideo(1);
     EXPECT_EQ(Send(Request::ReenumerateOwn, Word{0}), error::none);
     EXPECT_TRUE(Soon([&] { return Send(Request::DeviceStatus, DeviceStatus{}) == error::noCamera; }));
-    EXPECT_TRUE(camera->capture.IsLiveRunning());
+    EXPECT_TRUE(camera->capture.IsLiveRequested());
     camera->capture.Interrupt();
 }
 

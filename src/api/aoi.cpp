@@ -209,7 +209,7 @@ void GetListExample(CDevice &camera, VxAoiList &record)
     CopyEntries(RulesOf(camera).Propose(), EntriesOf(camera, record));
 }
 VxSize GetMinEntry(CDevice &camera) { return RecordOf(RulesOf(camera).minArea); }
-uint32_t IsListSet(CDevice &camera) { return IsListActive(camera); }
+uint32_t IsListSet(CDevice &camera) { return IsAoiListActive(camera); }
 
 uint32_t GetListCapacity(CDevice &camera)
 {
@@ -350,7 +350,7 @@ void GetAlternatingArea(CDevice &camera, VxAlternatingArea &record)
 void SetAlternatingArea(CDevice &camera, VxAlternatingArea &record)
 {
     sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
-    Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
+    Require(!IsAoiListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
     const VxPoint max = GetMaxPosition(camera);
     Require(record.x >= 0 && record.x <= max.x && record.y >= 0 && record.y <= max.y);
     const Size step = Limits(camera).positionStep;
@@ -375,7 +375,7 @@ uint32_t GetAlternatingMask(CDevice &camera) { return AlternatingAreasOf(camera)
 
 void SetAlternatingMask(CDevice &camera, uint32_t areas)
 {
-    Require(!IsListActive(camera) && !camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
+    Require(!IsAoiListActive(camera) && !camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
     Require(!areas || !camera.sequencer.IsInUse(), error::notSupported);
     Require(areas <= sensor::AlternatingAreas::all && std::has_single_bit(areas + 1));
     sensor::AlternatingAreas alternating = AlternatingAreasOf(camera);
@@ -436,7 +436,7 @@ constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_S
 void Run(CDevice &camera, uint32_t command, void *parameter, uint32_t size)
 {
     Awake(camera);
-    Require(!std::ranges::count(singleArea, command) || !IsListActive(camera), error::notSupported);
+    Require(!std::ranges::count(singleArea, command) || !IsAoiListActive(camera), error::notSupported);
     RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
 }
 
@@ -472,7 +472,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         case VX_REDUCTION_QUERY_VERTICAL:
             return Value(current.FactorY());
         }
-        Require(!IsListActive(camera) || ReadsStripes(camera), error::notSupported);
+        Require(!IsAoiListActive(camera) || ReadsStripes(camera), error::notSupported);
         Require(!mode || !supported.onlyByFormats, error::notSupportedByCamera);
         (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
         if (reduction.endsBalance && mode != 0)
@@ -533,7 +533,7 @@ int vx_SetRopEffect(uint32_t handle, uint32_t effects)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (effects == VX_QUERY) return Value(static_cast<int>(camera.Sensor().GetMirror()));
-        Require(!effects || !IsListActive(camera) || ReadsStripes(camera), error::notSupported);
+        Require(!effects || !IsAoiListActive(camera) || ReadsStripes(camera), error::notSupported);
         Awake(camera).SetMirror(effects);
         return {};
     });

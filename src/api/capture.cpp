@@ -67,7 +67,7 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
 int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (wait == VX_QUERY) return Value(camera.capture.IsLiveRunning());
+        if (wait == VX_QUERY) return Value(camera.capture.IsLiveRequested());
         camera.WakeFor(CCaptureEngine::RequestedCapture::Live, wait);
         camera.capture.CaptureVideo(wait);
         return {};

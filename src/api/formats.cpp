@@ -28,7 +28,7 @@ VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 
 void SetFormat(CDevice &camera, uint32_t id)
 {
-    Require(!IsListActive(camera), error::notSupported);
+    Require(!IsAoiListActive(camera), error::notSupported);
     Awake(camera).SetImageFormat(id);
 }
 
@@ -81,7 +81,7 @@ int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t 
 int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Require(!IsListActive(camera), error::notSupported);
+        Require(!IsAoiListActive(camera), error::notSupported);
         camera.Sensor().SetScaler({mode, factor});
     });
 }

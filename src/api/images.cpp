@@ -123,7 +123,8 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
         CheckNotOnDisplay(*image);
         CCaptureEngine::CaptureBlocker blocker(camera.capture);
         camera.images.AddToSequence(id);
-        if (camera.capture.IsLiveRunning()) camera.images.Rewind(); // else the next image stays the next one
+        if (camera.capture.IsLiveRequested())
+            camera.images.Rewind(); // else the next image stays the next one
         ChangeOrUndo([&] { blocker.ResumeOrThrow(); }, [&] { camera.images.RemoveNewest(); });
     });
 }

@@ -41,7 +41,7 @@ void SetGlobalTimes(CDevice &camera)
 VxFlashTimes GetMinBoardTimes(CDevice &camera)
 {
     const auto delay = static_cast<int32_t>(camera.capture.flash.MinDelay() - GlobalFlash(camera).offset);
-    return {delay, FlashOutput::shortest};
+    return {delay, FlashOutput::minDuration};
 }
 
 VxFlashTimes GetMinTimes(CDevice &camera)
@@ -307,7 +307,7 @@ int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration)
         case VX_FLASH_QUERY_DELAY_MIN:
             return Value(static_cast<int>(min));
         case VX_FLASH_QUERY_DURATION_MIN:
-            return Value(FlashOutput::shortest);
+            return Value(FlashOutput::minDuration);
         case VX_FLASH_QUERY_DELAY_STEP:
         case VX_FLASH_QUERY_DURATION_STEP:
             return Value(1);

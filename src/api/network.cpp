@@ -59,36 +59,36 @@ constexpr NetworkCommand deviceCommands[] = {
 // clang-format on
 
 // The record is written to only by a command that reads, and only when it has succeeded.
-void Send(const NetworkCommand &command, const NetworkHeader &whom, std::span<std::byte> record)
+void Send(const NetworkCommand &command, const NetworkHeader &receiver, std::span<std::byte> record)
 {
     if (command.form == Form::Fixed || command.form == Form::Empty) record = record.first(command.min);
     if (command.form == Form::Fixed || command.form == Form::Variable)
-        return AskNetwork(command.request, whom, record,
+        return AskNetwork(command.request, receiver, record,
                           command.direction == VX_READ ? record : record.first(0));
     std::vector buffer(record.begin(), record.end());
     if (command.form == Form::Empty) {
         std::ranges::fill(buffer, std::byte());
-        std::memcpy(buffer.data(), &whom, sizeof whom);
+        std::memcpy(buffer.data(), &receiver, sizeof receiver);
     }
     CCameraList::Instance().Control(Technology::Network, command.request, buffer);
     std::ranges::copy(buffer, record.begin());
 }
 
-void Access(std::span<const NetworkCommand> table, const NetworkHeader &whom, uint32_t direction,
+void Access(std::span<const NetworkCommand> table, const NetworkHeader &receiver, uint32_t direction,
             uint32_t number, void *record, uint32_t size)
 {
     Require(direction <= VX_WRITE && (record || !size));
     const auto row = std::ranges::find_if(table, [&](const NetworkCommand &command) {
         return command.direction == direction && command.number == number;
     });
-    Require(row != table.end() && (!row->onlyByMac || whom.index == indexOfMac), error::notSupported);
+    Require(row != table.end() && (!row->onlyByMac || receiver.index == indexOfMac), error::notSupported);
     Require(size >= row->min && size <= row->max);
     if (row->takes) {
         uint32_t value = 0;
         std::memcpy(&value, record, row->min);
         Require(row->takes(value));
     }
-    Send(*row, whom, {static_cast<std::byte *>(record), size});
+    Send(*row, receiver, {static_cast<std::byte *>(record), size});
 }
 
 NetworkHeader CameraOf(uint32_t device)
@@ -187,11 +187,11 @@ int vx_FetchTCPIP_Setup() { return vx_Configuration(VX_CONFIGURATION_UPDATE_ADAP
 
 int vx_AccessDeviceCfg(uint32_t device, uint32_t direction, uint32_t command, void *parameter, uint32_t size)
 {
-    NetworkHeader whom;
-    if (const int code = CallLibrary([&] { whom = CameraOf(device); })) return code;
+    NetworkHeader receiver;
+    if (const int code = CallLibrary([&] { receiver = CameraOf(device); })) return code;
     if (command != VX_DEVICE_CFG_MODE)
-        return CallLibrary([=] { Access(deviceCommands, whom, direction, command, parameter, size); });
-    const uint32_t handle = device & VX_BY_HANDLE ? whom.index : device & ~VX_BY_DEVICE_ID;
+        return CallLibrary([=] { Access(deviceCommands, receiver, direction, command, parameter, size); });
+    const uint32_t handle = device & VX_BY_HANDLE ? receiver.index : device & ~VX_BY_DEVICE_ID;
     return AccessMode(handle & ~VX_BY_HANDLE, direction, static_cast<uint32_t *>(parameter), size);
 }
 
@@ -216,9 +216,9 @@ int vx_SetStarterFirmware(uint32_t device, const char *path, uint32_t length)
 int vx_SetCameraID_Eth(uint32_t device, uint8_t id)
 {
     return CallLibrary([&] {
-        const NetworkHeader whom = CameraOf(device);
+        const NetworkHeader receiver = CameraOf(device);
         Require(id != 0 && id != 255);
-        Access(deviceCommands, whom, VX_WRITE, VX_DEVICE_CFG_SET_CAMERA_ID, &id, sizeof id);
+        Access(deviceCommands, receiver, VX_WRITE, VX_DEVICE_CFG_SET_CAMERA_ID, &id, sizeof id);
     });
 }
 
@@ -226,8 +226,8 @@ int vx_IpConfig(int32_t device_id, VxMac mac, uint32_t command, void *parameter,
 {
     return CallLibrary([=] {
         Require(device_id >= VX_BY_MAC && parameter && size && size <= largestRecord);
-        const auto ask = [=](Technology::Code whom) {
-            ConfigureIp(whom, device_id, mac, command, {static_cast<std::byte *>(parameter), size});
+        const auto ask = [=](Technology::Code technology) {
+            ConfigureIp(technology, device_id, mac, command, {static_cast<std::byte *>(parameter), size});
         };
         if (device_id >= static_cast<int32_t>(TechnologyOf(Technology::Talvo).idBase))
             return ask(Technology::Talvo);

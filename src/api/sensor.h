@@ -18,8 +18,9 @@ inline void Pass(CDevice &camera, sensor::Group group, uint32_t command, void *r
     camera.Sensor().Command(group, command, {static_cast<std::byte *>(record), record ? size : 0});
 }
 
-// Whether several areas are read out in one frame; the image area then follows from them.
-inline bool IsListActive(CDevice &camera)
+// Whether a list of areas rules out other settings of the image area. One in the older form never does: other
+// settings replace it.
+inline bool IsAoiListActive(CDevice &camera)
 {
     const sensor::AoiList &list = camera.Sensor().GetAoiList();
     return list.active && !list.brief;

@@ -10,7 +10,7 @@ using Times = TransferSettings::Settings;
 
 uint32_t GetSupported(CDevice &camera)
 {
-    return camera.capture.transfer.Exist() ? VX_TRANSFER_IMAGE_DELAY | VX_TRANSFER_PACKET_INTERVAL : 0;
+    return camera.capture.transfer.IsSupported() ? VX_TRANSFER_IMAGE_DELAY | VX_TRANSFER_PACKET_INTERVAL : 0;
 }
 
 template <auto time> uint32_t GetTime(CDevice &camera) { return camera.capture.transfer.GetSettings().*time; }
@@ -96,8 +96,9 @@ int vx_Transfer(uint32_t handle, uint32_t command, void *parameter, uint32_t siz
         };
         if (HasCommand(modeCommands, command))
             return run(modeCommands, {.null = error::nullPointer, .sizeFirst = true});
-        if (!camera.capture.transfer.Exist()) return run({timeCommands, 1}, {}); // VX_TRANSFER_GET_SUPPORTED
-        Require(camera.capture.transfer.AreConnected(), error::unspecified);
+        if (!camera.capture.transfer.IsSupported())
+            return run({timeCommands, 1}, {}); // VX_TRANSFER_GET_SUPPORTED
+        Require(camera.capture.transfer.IsConnected(), error::unspecified);
         run(timeCommands, {.unknown = error::invalidParameter});
     });
 }

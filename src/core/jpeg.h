@@ -37,7 +37,7 @@ Header ReadHeader(Source source);
 // failure may leave some lines decoded.
 Header Read(Source source, Layout layout, std::span<uint8_t> target, size_t pitch);
 
-// Writes Grey and colours, without a fourth byte. Quality 1 to 100.
+// Writes pixels that lie as Grey, Bgr or Rgb. Quality 1 to 100.
 void Write(std::FILE *file, const uint8_t *pixels, size_t pitch, int width, int height, Layout layout,
            int quality);
 // Writes into memory and returns how many bytes the picture takes; 0: it doesn't fit.

@@ -10,7 +10,8 @@
 #include <mutex>
 #include <optional>
 
-// Not while a failure is handled, nor while a CannotBeCancelled lives.
+// While one lives, the application can end the thread; but not while a failure is handled or a
+// CannotBeCancelled lives.
 class MayBeCancelled {
 public:
     MayBeCancelled();

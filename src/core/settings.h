@@ -33,9 +33,9 @@ void Write(const Changes &changes, const char *section = "Parameters", File file
 class Ini {
 public:
     Ini();
-    explicit Ini(File file); // a file that can't be read looks like an empty one
-    // Fails with cannotOpenFile. Of a key that is repeated the last value counts, unless all are kept.
-    enum class Repeated { Last, All };
+    explicit Ini(File file);           // a file that can't be read looks like an empty one
+    enum class Repeated { Last, All }; // which values of a repeated key are kept
+    // Fails with cannotOpenFile.
     explicit Ini(const std::filesystem::path &path, Repeated keys = Repeated::Last);
     ~Ini();
 

@@ -313,7 +313,7 @@ void CDevice::OnReconnected(const CCameraList::Camera &camera)
                          capture.Interrupt(); // as long as the camera is lost, no call waits for a frame
                      });
         lost = false;
-        if (!capture.IsLiveRunning()) capture.StopCapture(); // which lets in a trigger that waited for it
+        if (!capture.IsLiveRequested()) capture.StopCapture(); // puts a waiting trigger in force
     }
     RaiseMessage(VX_MESSAGE_RECONNECTED);
 }

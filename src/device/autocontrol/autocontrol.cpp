@@ -73,7 +73,7 @@ void AutoControl::Apply(Settings next)
     if (settings != before) AwaitNewPicture(); // the application may just have set what is to be regulated
 }
 
-void AutoControl::OnSensorChanged(bool anew, bool moves)
+void AutoControl::OnSensorChanged(bool restarted, bool moves)
 {
     if (!base) return;
     const sensor::Setup &setup = base->Chip().Current();
@@ -84,7 +84,7 @@ void AutoControl::OnSensorChanged(bool anew, bool moves)
     // Some modes of a sensor take its master gain away.
     if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
     OrderReadings();
-    if (anew) meter.Discard();
+    if (restarted) meter.Discard();
 }
 
 void AutoControl::OrderReadings()

@@ -72,8 +72,8 @@ public:
     // Pictures that were taken until now don't count any more.
     void OnConditionsChanged(const Conditions &next);
     void Step(); // regulates by what the meter has measured since the last step
-    // After a change of the sensor's settings. anew: the chip restarted; moves: only its area has moved.
-    void OnSensorChanged(bool anew, bool moves = false);
+    // After a change of the sensor's settings. restarted: the chip restarted; moves: only its area has moved.
+    void OnSensorChanged(bool restarted, bool moves = false);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }

@@ -123,7 +123,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const Co
         return {best};
     }
     // What the gains couldn't take out of a tint wavers with the brightness.
-    if (search.over && seen.TintBeside(*search.best) >
+    if (search.over && seen.TintAgainst(*search.best) >
                            std::max(settings.hysteresis + 1.0, search.best->Tint() / (stepsGains ? 4 : 8)))
         Wake();
     return stepsGains ? StepGains(settings, colors, dials, seen, rendering.correction)

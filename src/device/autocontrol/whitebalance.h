@@ -63,8 +63,8 @@ private:
     struct Measurement {
         Dials dials;
         Rgb colors{};
-        double Tint() const { return TintBeside({}); }
-        double TintBeside(const Measurement &other) const
+        double Tint() const { return TintAgainst({}); }
+        double TintAgainst(const Measurement &other) const
         {
             const auto [min, max] = std::minmax(
                 {colors[0] - other.colors[0], colors[1] - other.colors[1], colors[2] - other.colors[2]});

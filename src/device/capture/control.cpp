@@ -19,10 +19,10 @@ static_assert(sizeof(StatusRecord) == 820);
 
 } // namespace
 
-void CaptureControl::Init(bool takesTimesApart)
+void CaptureControl::Init(bool takesSeparateTimeouts)
 {
     Exit();
-    timesApart = takesTimesApart;
+    separateTimeouts = takesSeparateTimeouts;
     {
         std::lock_guard lock(mutex);
         applied.reset();
@@ -152,7 +152,7 @@ void CaptureControl::Push()
     {
         std::lock_guard lock(mutex);
         next = wanted;
-        if (applied && timesApart) {
+        if (applied && separateTimeouts) {
             applied->readoutTime = next.readoutTime;
             applied->frameTimeout = next.frameTimeout;
             applied->requestTimeout = next.requestTimeout;

@@ -33,8 +33,8 @@ public:
     CaptureControl(CDriver &driver, ControlEvents &events) : driver(driver), events(events) {}
     ~CaptureControl() { Exit(); }
 
-    // timesApart: the driver takes time-outs at any time, without a new configuration.
-    void Init(bool timesApart);
+    // separateTimeouts: the driver takes time-outs at any time, without a new configuration.
+    void Init(bool separateTimeouts);
     void Exit() noexcept;
     void Interrupt() noexcept; // ends every wait with a time-out, until the next Init
 
@@ -46,14 +46,14 @@ public:
         change(wanted);
     }
     void Resend(); // the next start or resume sends the configuration even if it has not changed
-    // SetIo and SendTimeouts tell the driver at once, also while capture runs.
+    // SetIo and SendTimeouts tell the driver at once, even while capture runs.
     void SetIo(const devicedriver::IoRecord &io);
     void SendTimeouts();
     // Shorter time-outs wait until the frame that is under way has come, and ApplyPendingTimeouts is called.
     void SetTimeouts(const Timeouts &timeouts);
     void ApplyPendingTimeouts();
 
-    uint32_t Start(bool single);             // gives the number that the frames of this request carry
+    uint32_t Start(bool single);             // returns the number that the frames of this request carry
     bool Stop();                             // false: nothing ran
     void Suspend();                          // until Resume; pairs of the two nest
     bool Resume();                           // false: nothing ran before, or other pairs still hold it
@@ -92,7 +92,7 @@ private:
     int suspensions = 0;
     bool interrupted = false;
 
-    bool timesApart = false;
+    bool separateTimeouts = false;
     std::shared_ptr<oslib::CEvent> bufferEvent, reclaimedEvent, statusEvent, notifyEvent;
     std::atomic<bool> stopping = false, reminds = false;
     std::thread statusThread, notifyThread;

@@ -103,7 +103,7 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
     // A single picture ends a running capture that has brought a frame. Nor is a caller refused
     // that asks again after a change.
     const bool single = next == RequestedCapture::Single,
-               again = asked.capture == RequestedCapture::Single && asked.begunAnew;
+               again = asked.capture == RequestedCapture::Single && asked.begunAgain;
     Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
             error::captureRunning);
     const uint32_t mode = GetChosenTrigger().mode;
@@ -203,7 +203,7 @@ void CCaptureEngine::End()
 {
     const NoTriggers meanwhile(*this);
     asked = {};
-    frames.ForgetOwed();
+    frames.ForgetExpected();
     Halt();
 }
 
@@ -261,7 +261,7 @@ void CCaptureEngine::BeginAgain(bool blockedByCaller)
     if (asked.capture == RequestedCapture::Single && (frames.HasUndelivered() || !IsWanted()))
         return; // it has come while frames were suspended
     Begin(noWait);
-    asked.begunAnew = true;
+    asked.begunAgain = true;
 }
 
 void CCaptureEngine::SuspendCapture()
@@ -296,7 +296,7 @@ void CCaptureEngine::CheckImage() const
 void CCaptureEngine::RestartLive()
 {
     restarting = false;
-    if (IsLiveRunning()) CaptureBlocker{*this};
+    if (IsLiveRequested()) CaptureBlocker{*this};
 }
 
 void CCaptureEngine::RunExclusively(const std::function<void()> &operation)

@@ -89,7 +89,7 @@ public:
     bool IsCaptureRunning() const { return control.IsRunning(); }
     size_t MaxFramesInFlight() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
     RequestedCapture GetRequestedCapture() const { return asked.capture; }
-    bool IsLiveRunning() const { return asked.capture == RequestedCapture::Live; }
+    bool IsLiveRequested() const { return asked.capture == RequestedCapture::Live; }
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // by the last two frames
     VxCaptureErrors GetCaptureStatus() const { return frames.GetErrors(); }
@@ -133,9 +133,9 @@ public:
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread
-    // Lets in a trigger that waits for a single picture, if that has come. Each call of the application
-    // begins with it.
-    void LetTriggerIn();
+    // Puts the chosen trigger in force if it only waited for a single picture, and that has come. Each call
+    // of the application begins with this.
+    void SwitchTriggerIfDue();
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
@@ -206,7 +206,7 @@ private:
         RequestedCapture capture = RequestedCapture::Nothing;
         std::pair<Step, Step> steps = {}; // before and after each request for a single picture
         uint32_t request = 0;             // the first one for it
-        bool begunAnew = false;           // since then, so the application may ask for the picture again
+        bool begunAgain = false;          // since then, so the application may ask for the picture again
     };
 
     // Its area is empty until the first set-up, which takes the whole sensor.
@@ -282,7 +282,7 @@ private:
     CapEng::FrameThread frames;
 
     std::mutex triggering; // held while a software trigger is sent
-    std::condition_variable letIn;
+    std::condition_variable admitted;
     int keepingOut = 0;
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
     // The driver wants live capture restarted, and a task for it is under way.

@@ -35,7 +35,7 @@ void FlashOutput::Apply(const Settings &next)
     io.SetFlashFunction(function);
     io.lines = lines;
     io.flashDelay = early ? 0 : static_cast<uint32_t>(delay);
-    io.flashDuration = duration ? std::max(duration, shortest) : 0;
+    io.flashDuration = duration ? std::max(duration, minDuration) : 0;
     io.flashOffset = early || next.times == Times() ? 0 : next.offset;
     const auto set = [this](const devicedriver::IoRecord &record) {
         control.SetIo(record);

@@ -12,7 +12,7 @@ public:
         uint32_t duration = 0;
         bool operator==(const Times &) const = default;
     };
-    static constexpr uint32_t shortest = 40;
+    static constexpr uint32_t minDuration = 40; // µs
 
     FlashOutput(CapEng::CaptureControl &control, const CaptureFacts &facts) : control(control), facts(facts)
     {

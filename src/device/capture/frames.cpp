@@ -503,7 +503,7 @@ FrameThread::Account FrameThread::Exchange(const Account &next)
     return std::exchange(account, next);
 }
 
-void FrameThread::ForgetOwed()
+void FrameThread::ForgetExpected()
 {
     std::lock_guard lock(mutex);
     account.stealing.reset();

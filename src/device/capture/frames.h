@@ -109,7 +109,7 @@ public:
         void Add(uint32_t request, uint32_t frames); // that have come, good or bad
     };
     Account Exchange(const Account &next);
-    void ForgetOwed(); // for the frames of a capture that has ended
+    void ForgetExpected(); // the frames that an ended capture hasn't brought
 
     // Whether a frame of this request or of a later one has come, good or bad.
     bool HasFrameSince(uint32_t start) const;
@@ -125,7 +125,7 @@ private:
     struct Outcome {
         KEM_RETURN_CODE code = error::none;
         uint8_t errorClass = 0; // also without a code: the frame was shown, but could not be stolen
-        int image = 0;          // id of the image with the frame; negative: the check sum was wrong; 0: none
+        int image = 0;          // id of the image with the frame; negative: the checksum was wrong; 0: none
         bool ringComplete = false;
         std::optional<KEM_RETURN_CODE> stolen = {}; // how that went, if the frame was to be stolen
     };

@@ -2,7 +2,7 @@
 
 using namespace devicedriver;
 
-bool TransferSettings::Exist() const
+bool TransferSettings::IsSupported() const
 {
     return facts.IsNetwork() || facts.Interface() == interface::multicast;
 }
@@ -10,7 +10,7 @@ bool TransferSettings::Exist() const
 void TransferSettings::Apply(const Settings &next)
 {
     if (next == settings) return;
-    Require(Exist(), error::notSupported);
+    Require(IsSupported(), error::notSupported);
     Require(next.imageDelay <= longestTime && next.packetInterval <= longestTime);
     Require(connected && Send(next), error::unspecified);
     settings = next;

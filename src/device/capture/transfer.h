@@ -14,12 +14,12 @@ public:
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(const Settings &next); // fails with notSupported if Exist is false
+    void Apply(const Settings &next); // fails with notSupported unless IsSupported()
     // Sends the settings to a newly opened camera. One that refuses them still works, but Apply fails.
-    void Connect() { connected = Exist() && Send(settings); }
+    void Connect() { connected = IsSupported() && Send(settings); }
 
-    bool Exist() const; // only on the network
-    bool AreConnected() const { return connected; }
+    bool IsSupported() const; // only on the network
+    bool IsConnected() const { return connected; }
 
 private:
     bool Send(const Settings &next);

@@ -103,7 +103,7 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
         SwitchTrigger(next);
 }
 
-void CCaptureEngine::LetTriggerIn()
+void CCaptureEngine::SwitchTriggerIfDue()
 {
     if (waiting && asked.capture == RequestedCapture::Single && !IsWanted())
         CodeOf([this] { StopCapture(); });
@@ -156,7 +156,7 @@ void CCaptureEngine::KeepTriggersOut(int more)
         std::lock_guard lock(triggering);
         keepingOut += more;
     }
-    letIn.notify_all();
+    admitted.notify_all();
 }
 
 // Boards that don't answer lose a trigger that comes too early, so it waits until the frame thread is ready.
@@ -166,7 +166,7 @@ void CCaptureEngine::ForceTrigger()
     Require(answersTriggers || frames.WaitUntilResting(100ms), error::unspecified);
     std::unique_lock lock(triggering);
     const auto mayCome = [this] { return !keepingOut && (control.IsRunning() || control.IsIdle()); };
-    Require(letIn.wait_for(lock, InsideCallback::WaitLimit().value_or(1s), mayCome), error::accessDenied);
+    Require(admitted.wait_for(lock, InsideCallback::WaitLimit().value_or(1s), mayCome), error::accessDenied);
     SendTrigger();
 }
 

@@ -90,7 +90,7 @@ public:
     uint32_t BoardAbilities() const override { return camera.capture.Facts().abilities; }
     uint32_t SequencedQuantities() const override;
     bool IsReady() const override;
-    bool IsLive() const override { return camera.capture.IsLiveRunning(); }
+    bool IsLive() const override { return camera.capture.IsLiveRequested(); }
 
     Value Get(Quantity quantity) override;
     void Set(Quantity quantity, const Value &value) override;

@@ -110,7 +110,7 @@ void LensBoard::Stop()
         const std::lock_guard lock(mutex);
         order.reset();
     });
-    drive.Steer(run->continuous ? run->target : run->home);
+    drive.TrySet(run->continuous ? run->target : run->home);
     End(State::Cancelled);
 }
 
@@ -172,12 +172,12 @@ void LensBoard::MoveTo(uint32_t target, State last)
             milliseconds(settings.responseTime) - milliseconds(Settings().responseTime);
         const milliseconds settling = std::max(move.settling + slower, 0ms);
         const auto arrive = [=, this] {
-            if (move.first != target) drive.Steer(target);
+            if (move.first != target) drive.TrySet(target);
             if (last == State::Searching) return AskForValue(settling);
             const auto end = [=, this] { End(last); };
             Post(moves, end, settling);
         };
-        drive.Steer(move.first);
+        drive.TrySet(move.first);
         Post(moves, arrive, move.drive);
     });
 }

@@ -55,7 +55,7 @@ void LensDrive::Set(uint32_t target)
     missed.reset();
 }
 
-void LensDrive::Steer(uint32_t target)
+void LensDrive::TrySet(uint32_t target)
 {
     if (CodeOf([&] { Set(target); }) != error::none) missed = target;
 }

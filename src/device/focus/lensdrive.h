@@ -35,7 +35,7 @@ public:
     devicedriver::LensStatus Ask() const;
     const devicedriver::LensStatus &Range() const { return atOpening; }
     void Set(uint32_t target);
-    void Steer(uint32_t target); // doesn't fail: Restore makes up for a move that the camera didn't take
+    void TrySet(uint32_t target); // doesn't fail: Restore makes up for a move that the camera didn't take
     void Restore() { Set(missed.value_or(position)); } // after the camera was without power
     uint32_t Position() const { return position; }     // as the last move reported it. Any thread
 

@@ -14,10 +14,10 @@ bool Meter::Settings::operator==(const Settings &other) const
     return measure == other.measure && std::memcmp(areas.data(), other.areas.data(), sizeof areas) == 0;
 }
 
-void Meter::SetImageArea(const Rect &imageArea, const PlaceAtAoi &inMemory)
+void Meter::SetImageArea(const Rect &next, const PlaceAtAoi &inMemory)
 {
-    if (imageArea != picture || inMemory != placeAtAoi) settings.areas = {};
-    picture = imageArea;
+    if (next != imageArea || inMemory != placeAtAoi) settings.areas = {};
+    imageArea = next;
     placeAtAoi = inMemory;
 }
 
@@ -26,8 +26,8 @@ bool Meter::Takes(const VxRect &area) const
     const auto within = [](int start, int size, int first, int last) {
         return start >= first && size > 0 && size <= last - start + 1;
     };
-    return IsOff(area) || (within(area.x, area.width, picture.left, picture.right) &&
-                           within(area.y, area.height, picture.top, picture.bottom));
+    return IsOff(area) || (within(area.x, area.width, imageArea.left, imageArea.right) &&
+                           within(area.y, area.height, imageArea.top, imageArea.bottom));
 }
 
 void Meter::SetArea(uint32_t index, const VxRect &area)
@@ -44,9 +44,9 @@ const VxRect &Meter::GetArea(uint32_t index) const
 
 void Meter::ArrangeAreas()
 {
-    const int width = picture.Width() / 3, height = picture.Height() / 3;
-    const int left = picture.left, right = picture.right + 1 - width;
-    const int top = picture.top, bottom = picture.bottom + 1 - height;
+    const int width = imageArea.Width() / 3, height = imageArea.Height() / 3;
+    const int left = imageArea.left, right = imageArea.right + 1 - width;
+    const int top = imageArea.top, bottom = imageArea.bottom + 1 - height;
     const VxRect arranged[] = {
         {left + width - 1, top + height - 1, right - left - width + 2, bottom - top - height + 2},
         {left, top, width, height},
@@ -71,8 +71,8 @@ double Meter::Read(uint32_t index, Image image, uint32_t colorMode, bool paralle
     Require(HasSharpness(colorMode), error::notSupported);
     Require((image.bitsPerPixel + 7) / 8 == formats::LayoutOf(colorMode).Bytes());
     image.frame.colorMode = colorMode;
-    image.frame.area = picture;
-    image.frame.place = PlaceIn(image, colorMode, placeAtAoi.Of(picture));
+    image.frame.area = imageArea;
+    image.frame.place = PlaceIn(image, colorMode, placeAtAoi.Of(imageArea));
     return Sharpness(image, RectOf(area.x, area.y, area.width, area.height),
                      {.measure = settings.measure, .parallel = parallel});
 }

@@ -17,7 +17,7 @@ public:
     void Apply(const Settings &next) { settings = next; }
 
     // Takes the image area, and where pictures lie in their images. A change removes all measuring areas.
-    void SetImageArea(const Rect &imageArea, const PlaceAtAoi &inMemory);
+    void SetImageArea(const Rect &next, const PlaceAtAoi &inMemory);
 
     // An area has to lie within the image area. Without width or height it is off.
     void SetArea(uint32_t index, const VxRect &area);
@@ -32,7 +32,7 @@ public:
 private:
     bool Takes(const VxRect &area) const;
 
-    Rect picture;
+    Rect imageArea;
     PlaceAtAoi placeAtAoi;
     Settings settings;
 };

@@ -119,7 +119,7 @@ private:
     };
 
     void Record(Set &set, uint32_t quantities);
-    uint32_t Take(const Values &values); // into the camera; their quantities
+    uint32_t Take(const Values &values); // sets them in the camera; returns their quantities
     void Renew();
     void CheckConfiguring() const { Require(Is(Mode::Configuring), error::notSupported); }
     void UpdateFrameTime();

@@ -23,7 +23,7 @@ static std::vector<Row> RowsAtPresent(ParameterSet &set, CDevice &camera)
     const bool ownArea = facts.Interface() != devicedriver::interface::multicast;
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
     const sensor::BlackLevelKinds &black = chip.GetModel().blackLevelKinds;
-    const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
+    const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.IsConnected();
     const bool partial = chip.GetPartialReadoutRules().has_value();
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;

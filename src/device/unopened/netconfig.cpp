@@ -16,11 +16,11 @@ NetworkHeader CameraOf(uint32_t deviceId)
 
 } // namespace
 
-void AskNetwork(Request request, NetworkHeader whom, std::span<const std::byte> data,
+void AskNetwork(Request request, NetworkHeader receiver, std::span<const std::byte> data,
                 std::span<std::byte> answer)
 {
-    whom.length = static_cast<uint32_t>(data.size());
-    Message message(whom, data.size() + networkPadding);
+    receiver.length = static_cast<uint32_t>(data.size());
+    Message message(receiver, data.size() + networkPadding);
     std::ranges::copy(data, message.Data().begin());
     CCameraList::Instance().Control(Technology::Network, request, message.All());
     std::ranges::copy(message.All().first(answer.size()), answer.begin());

@@ -6,7 +6,7 @@
 
 // Sends the data to the adapter or camera that the header names. The answer, if one is wanted, is at most as
 // long as the data.
-void AskNetwork(devicedriver::Request request, devicedriver::NetworkHeader whom,
+void AskNetwork(devicedriver::Request request, devicedriver::NetworkHeader receiver,
                 std::span<const std::byte> data, std::span<std::byte> answer = {});
 
 // Blocks of a camera's configuration, which their first word names. The answer comes in the block.
