@@ -139,7 +139,7 @@ public:
         EXPECT_TRUE(now.picture == before.picture && now.picture == base.GetPicture());
         EXPECT_EQ(now.colorGains, before.colorGains);
         EXPECT_EQ(now.timing, before.timing);
-        EXPECT_EQ(std::pair(camera.stopped, camera.suspended), std::pair(0, 0)); // frames go on
+        EXPECT_EQ(std::pair(camera.blocked, camera.suspended), std::pair(0, 0)); // frames go on
         const bool keepsReached = switchedAutomatics && base.GetModule(); // in registers, even when it is off
         if (regulates || keepsReached || spy->written == before.registers) return;
         for (const auto &[place, value] : spy->written)
@@ -400,7 +400,7 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
             std::vector<Readout> between;
             walk.spy->beforeEachRequest = [&] {
                 between.push_back(walk.simulated->GetReadout());
-                EXPECT_EQ(std::pair(walk.camera.stopped, walk.camera.suspended), std::pair(0, 0));
+                EXPECT_EQ(std::pair(walk.camera.blocked, walk.camera.suspended), std::pair(0, 0));
             };
             walk.base.MoveAoi(right * step.width, down * step.height);
             walk.spy->beforeEachRequest = nullptr;

@@ -84,7 +84,7 @@ TEST_F(Mt9v022Sensor, OpensWithItsWholePictureAtItsUsualRate)
     EXPECT_EQ(chip.clock, 20u);
     EXPECT_NEAR(camera.frameRate, 30, 0.05);
     EXPECT_NEAR(camera.exposure, 1000 / 30.0, 0.1); // without a request the longest
-    EXPECT_EQ(camera.stopped, 0);
+    EXPECT_EQ(camera.blocked, 0);
     EXPECT_EQ(camera.suspended, 0);
     EXPECT_EQ(CodeOf([&] { CSensorBase(camera, 5000); }), error::invalidParameter);
 }
@@ -136,7 +136,7 @@ TEST_F(Mt9v022Sensor, AFailureLeavesThePictureAsItWas)
         EXPECT_EQ(chip.registers, before) << writes;
         EXPECT_EQ(base->GetBinning().bits, 0u);
         EXPECT_EQ(camera.picture.area, RectOf(64, 40, 400, 300));
-        EXPECT_EQ(camera.stopped, 0);
+        EXPECT_EQ(camera.blocked, 0);
     }
 }
 

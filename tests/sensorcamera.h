@@ -19,13 +19,13 @@ struct Camera : sensor::Owner {
     void SuspendCapture() override { suspended++; }
     void ResumeCapture() noexcept override { suspended--; }
     void SetSoftwareColorGains(double red, double, double) override { redGain = red; }
-    void BlockCapture() override { stopped++; }
-    void UnblockCapture() noexcept override { stopped--; }
+    void BlockCapture() override { blocked++; }
+    void UnblockCapture() noexcept override { blocked--; }
 
     uint32_t colorMode = 0, mirror = 0;
     sensor::PictureGeometry picture;
     double exposure = 0, frameRate = 0, redGain = 0;
-    int suspended = 0, stopped = 0;
+    int suspended = 0, blocked = 0;
 };
 
 // The ids and boards by which a row of the table of sensors is tested: a colour sensor on its usual board,

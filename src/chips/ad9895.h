@@ -38,7 +38,7 @@ enum : int {
     lineLength = 388, // in the first region
     gateLinePhases = 576,
     gates = 593,
-    gateBegin = 594, // of the first gate
+    gateStart = 594, // of the first gate
     gateLine = 613,
     gateMask = 623, // its low half: gates that stay shut
     shutter = 626,

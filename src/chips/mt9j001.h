@@ -42,7 +42,7 @@ enum : uint16_t {
     testGreen1 = 0x3074,
     testBlue = 0x3076,
     testGreen2 = 0x3078,
-    timerBegin = 0x3160, // of the exposure with a global shutter
+    timerStart = 0x3160, // of the exposure with a global shutter
     timerEndLow = 0x3166,
     timerEndHigh = 0x3168,
 };

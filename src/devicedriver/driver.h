@@ -1,6 +1,6 @@
 // What the library expects of a driver: requests with one buffer in and out, and events that both sides set.
 // Kernel drivers and those that live in this process answer the same requests with the same records;
-// README.md tells in which order.
+// README.md says in which order.
 #pragma once
 #include "oslib/event.h"
 #include <cstddef>

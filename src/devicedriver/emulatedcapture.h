@@ -1,5 +1,5 @@
-// The order of capture requests, states and messages, for every driver that lives in this process. Frames are
-// made by a thread that lives while capture runs; where they come from is the matter of a derived class.
+// The order of capture requests, states and status entries, for every driver that lives in this process.
+// Frames are made by a thread that lives while capture runs; where they come from is up to a derived class.
 #pragma once
 #include "core/errors.h"
 #include "devicedriver/capturerecords.h"

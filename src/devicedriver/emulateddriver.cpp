@@ -63,7 +63,7 @@ std::shared_ptr<oslib::CEvent> EmulatedDriver::CreateRemoteEvent(RemoteEvent kin
     case RemoteEvent::Reclaimed:
         return queue.reclaimed;
     case RemoteEvent::StatusPending:
-        return queue.messages;
+        return queue.statusPending;
     default:
         return nullptr;
     }

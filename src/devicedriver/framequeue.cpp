@@ -116,7 +116,7 @@ Status FrameQueue::ReadStatus(StatusHeader &header, std::span<StatusEntry> entri
     std::copy(pending.begin(), unread, entries.begin());
     pending.erase(pending.begin(), unread);
     header.room = header.capacity - header.filled;
-    if (!pending.empty()) messages->Set();
+    if (!pending.empty()) statusPending->Set();
     return status::success;
 }
 
@@ -190,7 +190,7 @@ void FrameQueue::Post(entry::Name name, uint32_t value1, uint32_t value2, uint32
         std::lock_guard lock(mutex);
         pending.push_back({{}, name.kind, name.code, {value1, value2, value3}, {}});
     }
-    messages->Set();
+    statusPending->Set();
 }
 
 void FrameQueue::Clear()

@@ -56,7 +56,7 @@ public:
 
     const std::shared_ptr<oslib::CEvent> completed = std::make_shared<oslib::CEvent>(),
                                          reclaimed = std::make_shared<oslib::CEvent>(),
-                                         messages = std::make_shared<oslib::CEvent>();
+                                         statusPending = std::make_shared<oslib::CEvent>();
 
 private:
     struct List {

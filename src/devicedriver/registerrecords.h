@@ -69,7 +69,7 @@ static_assert(sizeof(RegisterBus) == 12);
 // Register accesses that belong together: carried out in order, answered in place.
 struct RegisterMessageHeader {
     // With one of these bits in its completion, a message goes into the selected set of the sequencer. It may
-    // then carry bytes in place of accesses, as the kind of its bus tells: whole requests that write
+    // then carry bytes in place of accesses, as the kind of its bus says: whole requests that write
     // abilities, or an IoRecord.
     static constexpr uint32_t intoSet = 0xC0;
     static constexpr uint8_t quantityBytes = 3, flashBytes = 4;

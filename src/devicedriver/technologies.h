@@ -1,5 +1,5 @@
 // The technologies by which cameras are reached. Each is a row here and a folder with its drivers; README.md
-// tells what they must do.
+// says what they must do.
 #pragma once
 #include "devicedriver/driver.h"
 

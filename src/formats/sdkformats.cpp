@@ -159,7 +159,7 @@ PixelType PlainTypeOf(PixelType type)
     return sentAs == BayerRG10p ? BayerRG10 : sentAs == BayerRG12p ? BayerRG12 : sentAs;
 }
 
-MosaicBegin BeginOf(PixelType type)
+MosaicStart StartOf(PixelType type)
 {
     const std::string_view name = Find(type)->name;
     const bool blueFirst = name.starts_with("BayerBG");

@@ -33,10 +33,10 @@ PixelType PlainTypeOf(PixelType type);
 
 // Whether the first line, or the first column, of a mosaic has no red pixels. Other types than those of the
 // SDK begin with red.
-struct MosaicBegin {
+struct MosaicStart {
     bool redBelow, redRight;
 };
-MosaicBegin BeginOf(PixelType type);
+MosaicStart StartOf(PixelType type);
 
 bool HasMosaic(std::span<const std::string> names);
 bool HasPacked10BitFormat(std::span<const std::string> names); // four pixels in five bytes

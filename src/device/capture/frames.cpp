@@ -258,7 +258,7 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     image.frame.place = conversion.place;
     image.frame.colorMode = colorMode;
     const auto isOdd = [](int number) { return number % 2 != 0; };
-    const auto [redBelow, redRight] = formats::BeginOf(conversion.pixelType);
+    const auto [redBelow, redRight] = formats::StartOf(conversion.pixelType);
     image.frame.flipped = (conversion.flip != redBelow) != isOdd(conversion.place.y);
     image.frame.mirrored =
         ((conversion.mirror && !isOdd(conversion.area.Width())) != redRight) != isOdd(conversion.place.x);

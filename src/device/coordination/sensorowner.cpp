@@ -65,11 +65,11 @@ public:
         ::WriteLogic(camera.GetDeviceId(), area, address, value);
     }
 
-    void OnSensorChanged(sensor::Frames frames, bool anew) override
+    void OnSensorChanged(sensor::Frames frames, bool restarted) override
     {
         const bool moves = frames == sensor::Frames::Move;
         camera.UpdateConditions();
-        camera.automatics.OnSensorChanged(anew, moves);
+        camera.automatics.OnSensorChanged(restarted, moves);
         if (camera.lens) camera.lens->OnImageAreaChanged(camera.Sensor().GetPicture().area, moves);
         camera.sequencer.OnSensorChanged();
     }

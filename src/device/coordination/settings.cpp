@@ -39,7 +39,8 @@ CDevice::Settings CDevice::GetSettings() const
 
 void CDevice::Apply(Settings next)
 {
-    Require(Sensor().Chip().GoesWith(next.sensor.partial, next.capture.triggerMode), error::notSupported);
+    Require(Sensor().Chip().TakesPartialReadout(next.sensor.partial, next.capture.triggerMode),
+            error::notSupported);
     Fit(next);
     Change([&] { Write(next, Parts::Changed); });
 }

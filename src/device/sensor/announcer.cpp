@@ -6,9 +6,9 @@
 
 namespace sensor {
 
-void Announcer::Announce(Frames frames, bool anew)
+void Announcer::Announce(Frames frames, bool restarted)
 {
-    if (anew) reported = {.test = reported.test, .abilities = reported.abilities};
+    if (restarted) reported = {.test = reported.test, .abilities = reported.abilities};
     const bool moved = frames != Frames::KeepRunning || reported.picture != picture || !reported.origin;
     SendIfChanged(reported.picture, picture, [this](const PictureGeometry &next) { owner.SetPicture(next); });
     if (moved) AnnounceOrigin(frames == Frames::Move);
@@ -23,11 +23,11 @@ void Announcer::Announce(Frames frames, bool anew)
             owner.SetGlobalShutterFlag(on);
             if (!chip.TakesTriggerDelay()) owner.EndTriggerDelay();
         });
-    AnnounceToBoard(anew);
+    AnnounceToBoard(restarted);
     owner.SetTriggerTimes(chip.TriggerTiming());
     owner.SetMinTimeout(chip.GetModule() ? chip.GetModule()->MinTimeout() : 0);
     owner.SetTiming(wanted.automatics.running ? chip.Exposures().max : wanted.exposure, wanted.frameRate);
-    owner.OnSensorChanged(frames, anew);
+    owner.OnSensorChanged(frames, restarted);
 }
 
 void Announcer::OnColorModeChanged()
@@ -98,7 +98,7 @@ Origin Announcer::GetOrigin() const
     return origin;
 }
 
-void Announcer::AnnounceToBoard(bool anew)
+void Announcer::AnnounceToBoard(bool restarted)
 {
     CDriver &driver = owner.Driver();
     SendIfChanged(reported.clockMHz, wanted.clockMHz,
@@ -124,7 +124,7 @@ void Announcer::AnnounceToBoard(bool anew)
 
     const TestImage test =
         wanted.test.image & ~chip.GetModel().testImages ? wanted.test : chip.TestImageByBoard();
-    if (anew && owner.TestImages())
+    if (restarted && owner.TestImages())
         reported.test.reset(); // the last application may have left a test image on
     SendIfChanged(reported.test, test, [this](const TestImage &next) {
         const bool ofSensor = next.image & chip.GetModel().testImages;
@@ -135,7 +135,8 @@ void Announcer::AnnounceToBoard(bool anew)
     for (const auto &[ability, payload] : reported.abilities)
         abilities.try_emplace(ability, payload.size()); // zeros
     for (const auto &[ability, payload] : abilities) {
-        if (!anew && reported.abilities.contains(ability) && reported.abilities[ability] == payload) continue;
+        if (!restarted && reported.abilities.contains(ability) && reported.abilities[ability] == payload)
+            continue;
         driver.WriteAbility(ability, payload);
         reported.abilities[ability] = payload;
     }

@@ -12,8 +12,8 @@ public:
     {
     }
 
-    void Announce(Frames frames, bool anew); // anew: everything, because the chip was started again
-    void AnnounceToBoard(bool anew);         // the board alone
+    void Announce(Frames frames, bool restarted); // restarted: announces everything
+    void AnnounceToBoard(bool restarted);         // the board alone
     void OnColorModeChanged();
 
 private:

@@ -91,18 +91,18 @@ void CSensorBase::WithTemporarySettings(const std::function<void()> &action)
     Require(end == error::none, end);
 }
 
-void CSensorBase::Announce(Frames frames, bool anew)
+void CSensorBase::Announce(Frames frames, bool restarted)
 {
     picture.place = wanted.placeAtAoi.Of(picture.area);
     picture.padding = chip->Padding();
     picture.mirror = wanted.mirror;
-    if (temporary) return announcer.AnnounceToBoard(anew);
-    announcer.Announce(frames, anew);
+    if (temporary) return announcer.AnnounceToBoard(restarted);
+    announcer.Announce(frames, restarted);
 }
 
 void CSensorBase::OnColorMode()
 {
-    EndSmallParts();
+    DropWhatNoLongerFits();
     chip->OnColorMode();
     FitArea(); // the least height is larger in colour than for raw samples
     announcer.OnColorModeChanged();
@@ -146,7 +146,7 @@ void CSensorBase::SetTrigger(bool on)
 
 void CSensorBase::CheckTrigger(uint32_t mode) const
 {
-    Require(chip->GoesWith(wanted.partial, mode), error::notSupported);
+    Require(chip->TakesPartialReadout(wanted.partial, mode), error::notSupported);
     const bool on = mode & VX_TRIGGER_KIND_MASK;
     if (on != wanted.triggered) chip->CheckEdit([=](Setup &next) { next.triggered = on; });
 }
@@ -169,7 +169,7 @@ void CSensorBase::SetHardwareGain(const Gains &gains)
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 {
     chip->Edit([&](Setup &next) { next.automaticBlackLevel = automatic, next.blackLevel = offset; },
-               chip->GetModel().blackLevelKinds.endsLive ? Frames::End : Frames::KeepRunning);
+               chip->GetModel().blackLevelKinds.restartsLive ? Frames::RestartLive : Frames::KeepRunning);
 }
 
 uint32_t CSensorBase::GetSupportedTestImages() const { return chip->TestImages() | owner.TestImages(); }

@@ -133,7 +133,7 @@ private:
 
     sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::ChipGeometry &onChip) override;
-    void Announce(sensor::Frames frames, bool anew) override;
+    void Announce(sensor::Frames frames, bool restarted) override;
     sensor::Size BoardFactors() const; // by which the board reduces the image
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const sensor::Scaling &scaler,
                        const sensor::View &view, std::optional<PlaceAtAoi> placeAtAoi = {});
@@ -151,7 +151,7 @@ private:
     void CheckProp(sensor::Prop prop, double value) const;
     Rect Fit(const Rect &area) const;
     void FitArea();
-    void EndSmallParts();
+    void DropWhatNoLongerFits();
 
     sensor::Owner &owner;
     const std::unique_ptr<sensor::ProgrammedSensor> chip;

@@ -236,14 +236,14 @@ template <auto setter, class Value = int> void SetPartial(Parts &parts, Value va
     Require(!next || next.mode == now.mode || !parts.board.IsCapturing(), error::captureRunning);
     const int height = next && !now ? RulesOf(parts).startHeight : 0;
     const bool longest = next && next.mode != now.mode && RulesOf(parts).startsWithLongestExposure;
-    const auto change = [&, afresh = !next && RulesOf(parts).endsAfresh](Setup &setup) {
+    const auto change = [&, toDefaults = !next && RulesOf(parts).endsWithDefaults](Setup &setup) {
         const Setup &standard = parts.sensor.DefaultSettings();
-        setup.partial = afresh ? standard.partial : next;
-        if (afresh) setup.area = standard.area;
+        setup.partial = toDefaults ? standard.partial : next;
+        if (toDefaults) setup.area = standard.area;
         if (longest) setup.exposure = 0;
         if (height) setup.area = RectOf(setup.area.left, 0, setup.area.Width(), height);
     };
-    parts.chip.Edit(change, Frames::End);
+    parts.chip.Edit(change, Frames::RestartLive);
 }
 
 constexpr CommandOf<Parts &> features[] = {

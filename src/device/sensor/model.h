@@ -116,7 +116,7 @@ struct PowerUpSteps {
 struct BlackLevelKinds {
     bool switches = false; // applications may switch the automatic on and off
     enum Offset : uint8_t { never, always, manualOnly } offset = always; // when they may set the offset
-    bool endsLive = false;                       // each change starts the live picture again
+    bool restartsLive = false;                   // each change starts the live picture again
     std::optional<uint8_t> automaticOffset = {}; // the offset that a switch to the automatic sets
 };
 
@@ -152,7 +152,7 @@ struct BoardPart {
     // Applications get the value ranges of the board's own test images; with the newer logic they always do.
     bool testRanges = false;
 };
-inline constexpr BoardPart allItCan{~0u, ~0u, true};
+inline constexpr BoardPart allItCanDo{~0u, ~0u, true};
 
 // Triggers, flash and PWM. The board has them, but its logic differs with the sensor.
 struct LogicTraits {

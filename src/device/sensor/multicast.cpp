@@ -97,7 +97,7 @@ struct Description {
                 .ownPower = true,
                 .masterOnly = {ownId}, // it has no colour gains
                 .automatics = 0,
-                .byBoard = allItCan};
+                .byBoard = allItCanDo};
 };
 
 class MulticastSensor final : public Programmed<std::monostate> {

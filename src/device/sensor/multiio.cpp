@@ -9,7 +9,7 @@ namespace {
 using namespace chips::multiio;
 
 constexpr Model row{
-    .type = formats::multiIoBoard, .areas = {.min = {16, 16}}, .ownPower = true, .byBoard = allItCan};
+    .type = formats::multiIoBoard, .areas = {.min = {16, 16}}, .ownPower = true, .byBoard = allItCanDo};
 
 // ---- The channels. Each has a wiper of a digital potentiometer and an output of a port expander.
 

@@ -21,8 +21,8 @@ public:
     virtual void SetGlobalShutterFlag(bool on) = 0; // of the capture configuration
     virtual void SetFlashForGlobalShutter(bool /*on*/) {}
     virtual void SetFlash(const Flash &) {}
-    // After each change. Frames::Move: only the area has moved; anew: the sensor was started again.
-    virtual void OnSensorChanged(Frames, bool /*anew*/) {}
+    // After each change. Frames::Move: only the area has moved; restarted: the sensor was started again.
+    virtual void OnSensorChanged(Frames, bool /*restarted*/) {}
     // For the repair of hot pixels: where pixels lie in a frame, and by how much noise is amplified.
     virtual void SetOrigin(const Origin &) {}
     virtual void SetGainFactor(uint32_t /*percent*/) {}

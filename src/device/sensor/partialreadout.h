@@ -42,7 +42,8 @@ struct PartialReadoutRules {
     bool color = false;
     bool secondPlace = false;
     int maxLines = std::min(sensorHeight - 1, imageHeight);
-    bool endsAfresh = false; // switching it off sets the default area and the defaults of partial readout
+    // Switching it off sets the default area and the defaults of partial readout.
+    bool endsWithDefaults = false;
     bool startsWithLongestExposure = false;
     bool placedBefore = false;  // the place can be set before a mode is on
     bool takesMirror = true;    // mirroring can be switched on meanwhile

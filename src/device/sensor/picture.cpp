@@ -250,11 +250,11 @@ void CSensorBase::FitArea()
 }
 
 // Several areas, or a second place of a partial readout, may have too few lines for another colour mode.
-void CSensorBase::EndSmallParts()
+void CSensorBase::DropWhatNoLongerFits()
 {
     if (wanted.areas.active && Fit(wanted.area) != wanted.area) ResetAoiList();
     if (wanted.partial.second && !chip->GetPartialReadoutRules()->Fits(wanted.partial))
-        chip->Edit([](Setup &next) { next.partial.second = 0; }, Frames::End);
+        chip->Edit([](Setup &next) { next.partial.second = 0; }, Frames::RestartLive);
 }
 
 void CSensorBase::MoveAoi(int left, int top)

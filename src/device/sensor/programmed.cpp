@@ -74,7 +74,7 @@ void ProgrammedSensor::Restart()
         board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), Packet::ResumeClock);
     }
     powered = running = true;
-    layer->Announce(Frames::End, true);
+    layer->Announce(Frames::RestartLive, true);
 }
 
 void ProgrammedSensor::SwitchOff()
@@ -164,7 +164,7 @@ void ProgrammedSensor::Rewrite()
     running = true;
 }
 
-void ProgrammedSensor::Carry(Frames frames)
+void ProgrammedSensor::CarryOut(Frames frames)
 {
     if (running && frames < Frames::Stop)
         Write(frames);
@@ -197,16 +197,16 @@ void ProgrammedSensor::Reprogram(const Settings &before, const std::function<voi
         [&] {
             change();
             Resolve(frames);
-            if (frames == Frames::End || ShowsOtherImage(before) || Padding() != padding)
+            if (frames == Frames::RestartLive || ShowsOtherImage(before) || Padding() != padding)
                 blocker.emplace(board);
             touched = true;
-            Carry(frames);
+            CarryOut(frames);
             board.ResumeOrThrow(blocker.has_value());
         },
         [&] {
             Load(before);
             Resolve(frames);
-            if (touched) Carry(frames);
+            if (touched) CarryOut(frames);
         });
 }
 
@@ -268,7 +268,7 @@ void ProgrammedSensor::MoveBack(const Settings &before)
 
 void ProgrammedSensor::AdoptCameraSettings()
 {
-    Reprogram([this] { ReadBack(); }, Frames::End);
+    Reprogram([this] { ReadBack(); }, Frames::RestartLive);
 }
 
 void ProgrammedSensor::AskForFrameRate(double fps)
@@ -290,10 +290,10 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
         before,
         [&] {
             Load(next);
-            Resolve(Frames::End);
+            Resolve(Frames::RestartLive);
             // The old clock may have kept the new one from a faster link.
             if (next.clockMHz && std::exchange(Editable().clockMHz, next.clockMHz) != next.clockMHz)
-                Resolve(Frames::End);
+                Resolve(Frames::RestartLive);
             check();
             if (Current().frameRate != next.frameRate) AskForFrameRate(next.frameRate);
             // Resolve has fitted exposure and knee points into the old frame, or has scaled them with the
@@ -302,7 +302,7 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
             Editable().requested = next.requested;
             Editable().hdr = next.hdr;
         },
-        Frames::End);
+        Frames::RestartLive);
 }
 
 } // namespace sensor

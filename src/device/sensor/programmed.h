@@ -27,9 +27,9 @@ public:
     virtual ~Layer() = default;
     // Fits the picture into its limits, and finds the chip's part in it. Touches no hardware.
     virtual void Divide(Setup &settings, ChipGeometry &onChip) = 0;
-    // Tells the rest of the camera what has changed; anew: everything, as the chip was started again. With
+    // Tells the rest of the camera what has changed, or everything if the chip was restarted. With
     // Frames::KeepRunning the picture is the same as before.
-    virtual void Announce(Frames frames, bool anew) = 0;
+    virtual void Announce(Frames frames, bool restarted) = 0;
 };
 
 class ProgrammedSensor : public Sensor {
@@ -113,7 +113,7 @@ private:
     void AskForFrameRate(double fps);
     void RestoreRequested(); // frame rate and exposure become what was asked for
     void RecordOutcome();    // learns what came of them
-    void Carry(Frames frames);
+    void CarryOut(Frames frames);
     void Try(
         const std::function<void()> &change, const std::function<void()> &look = [] {});
     void SwitchOn();

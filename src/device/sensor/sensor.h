@@ -67,9 +67,9 @@ struct TriggerTimes {
 // What becomes of frames while a setting changes.
 enum class Frames {
     KeepRunning,
-    Move, // frames go on, and come from another place on the sensor
-    Stop, // the chip stands still meanwhile
-    End,  // the chip stands still, and the live picture starts again
+    Move,        // frames go on, and come from another place on the sensor
+    Stop,        // the chip stands still meanwhile
+    RestartLive, // the chip stands still, and the live picture starts again
 };
 
 struct PropRange {
@@ -142,7 +142,7 @@ public:
     std::optional<PartialReadoutRules> GetPartialReadoutRules() const; // nothing: the camera has none
     bool IsPartialReadout() const { return bool(Current().partial); }
     // Whether a partial readout is possible with what triggers the frames: VX_TRIGGER_...
-    bool GoesWith(const PartialReadout &readout, uint32_t trigger) const
+    bool TakesPartialReadout(const PartialReadout &readout, uint32_t trigger) const
     {
         return !(readout.ModeBit() & ~PartialReadoutModes(trigger));
     }

@@ -65,7 +65,7 @@ void Assembler::TakeData(const PacketHeader &header, Bytes data)
     if (!Enter(header.Key())) return;
     if (packetSize && came[number] && mode != VX_DAMAGED_FILL_UP) return;
     if (size != packetSize && !ChangePacketSize(size)) return;
-    CopyIfOver(number);
+    DeliverOwnIfDone(number);
     std::memcpy(image.data() + offset, data.data(), data.size());
     Note(number);
 }
@@ -149,7 +149,7 @@ void Assembler::NoteBorder(uint32_t number, const FrameInformation &frame)
         came[number] = true;
         return;
     }
-    CopyIfOver(number);
+    DeliverOwnIfDone(number);
     information = frame;
     Note(number);
 }
@@ -170,7 +170,7 @@ void Assembler::Note(uint32_t number)
 
 // A frame in our own memory is over when most of it has come, up to its last third, and a packet of the first
 // third follows. It goes out once each place has been filled by some frame.
-void Assembler::CopyIfOver(uint32_t number)
+void Assembler::DeliverOwnIfDone(uint32_t number)
 {
     if (mode != VX_DAMAGED_SHOW_OLDER || !packetSize) return;
     const uint32_t all = trailerNumber - 1;

@@ -39,7 +39,7 @@ private:
     void Lose();
     void NoteBorder(uint32_t number, const FrameInformation &frame);
     void Note(uint32_t number);
-    void CopyIfOver(uint32_t number);
+    void DeliverOwnIfDone(uint32_t number);
     std::span<uint8_t> PlaceOf(uint32_t number) const;
 
     FrameSink &sink;

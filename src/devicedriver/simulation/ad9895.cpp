@@ -82,7 +82,7 @@ public:
         const int next = ClocksBefore(last + 1) - ClocksBefore(last);
         const bool second = next > LengthIn(0) && Pair(reg::secondShutterEnd) != Pair(reg::shutterEnd);
         const int half = second ? next / 2 : 0;
-        const int rest = frame - cleared - half + Pair(reg::gateBegin) - Pair(reg::shutterEnd);
+        const int rest = frame - cleared - half + Pair(reg::gateStart) - Pair(reg::shutterEnd);
         now.frameTime = frame / clock;
         now.triggeredTime = (wholeFrames + 1) * now.frameTime;
         now.exposure = wholeFrames * now.frameTime + std::max(rest, 0) / clock;

@@ -313,10 +313,10 @@ uint32_t Camera::ReadConfiguration(uint16_t address)
 void Camera::Access(const RegisterBus &bus, std::span<RegisterAccess> accesses)
 {
     std::lock_guard lock(mutex);
-    for (RegisterAccess &access : accesses) Carry(bus, access);
+    for (RegisterAccess &access : accesses) CarryOut(bus, access);
 }
 
-void Camera::Carry(const RegisterBus &bus, RegisterAccess &access)
+void Camera::CarryOut(const RegisterBus &bus, RegisterAccess &access)
 {
     if (access.operation == operation::writeTimer) {
         const auto number = static_cast<uint8_t>(access.address);
@@ -406,12 +406,12 @@ Readout Camera::LookAtChip()
         RegisterAccess read = access;
         read.operation = operation::read;
         const bool timer = access.operation == operation::writeTimer;
-        if (!timer) Carry(set->bus, read);
+        if (!timer) CarryOut(set->bus, read);
         access.value = timer ? timers[static_cast<uint8_t>(access.address)] : read.value;
     }
-    for (RegisterAccess access : set->accesses) Carry(set->bus, access);
+    for (RegisterAccess access : set->accesses) CarryOut(set->bus, access);
     const Readout now = chip->GetReadout();
-    for (RegisterAccess &access : held) Carry(set->bus, access);
+    for (RegisterAccess &access : held) CarryOut(set->bus, access);
     return now;
 }
 

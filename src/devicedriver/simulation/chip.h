@@ -92,7 +92,7 @@ struct Readout {
 };
 
 // The factor by which a chip's automatics change the light in one step; none: they rest. A full signal
-// doesn't tell how much too bright it is.
+// doesn't show how much too bright it is.
 std::optional<double> StepTowards(double wanted, double brightness);
 
 // Each chip has Reset and GetReadout; of the rest it takes what it needs.

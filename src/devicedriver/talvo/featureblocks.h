@@ -1,5 +1,5 @@
-// The abilities of a board, and its I2C bus, as a camera behind the SDK has them. Each function answers the
-// request of its name, and is called with the Hold of the features.
+// The abilities of a board, and its I2C bus, as a camera behind the SDK has them. Each function answers
+// one request, and is called with the Hold of the features.
 #pragma once
 #include "devicedriver/abilityrecords.h"
 #include "devicedriver/registerrecords.h"

@@ -34,13 +34,13 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
         .frames = {.extraColumns = extraColumns, .timeoutFactor = 10},
         .ownPower = true,
         .colors = &colors,
-        .blackLevelKinds = {.endsLive = true},
+        .blackLevelKinds = {.restartsLive = true},
         .automaticBlackLevel = true,
         .exposure = 50,
         .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_COLOR_BARS |
                       VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN |
                       VX_TEST_IMAGE_BLUE,
-        .byBoard = allItCan,
+        .byBoard = allItCanDo,
         .wholeFormat = "4912 x 3684  (18M)",
         .logic = {.debounceOnSmallLogic = false, .freeFlashOnLargeLogic = false, .pwmOnSmallLogic = false}};
 }

@@ -43,7 +43,7 @@ std::optional<PropRange> AptinaSensor::RangeOf(Prop prop) const
     if (prop == Prop::GlobalShutter && extended) return whileStopped;
     if (prop == Prop::LongExposure && longExposures) return whileStopped;
     if (prop == Prop::BitDepth && !mipi)
-        return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, VX_BIT_DEPTH_10, Frames::End};
+        return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, VX_BIT_DEPTH_10, Frames::RestartLive};
     if (prop == Prop::HotPixelCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
     return {};
 }

@@ -89,9 +89,9 @@ void Frame::CountLines()
     area = (rows.all - evened - bottom - top + slowRows - SkipsMore()) / factor + margin;
     rowsBelow = bottom - margin + rows.after;
     below = std::max(sweepOf(rowsBelow, 1, line), rows.after - margin + 1);
-    lines = AreaBegin() + area + below;
+    lines = AreaStart() + area + below;
 
-    firstLine = AreaBegin() + 1 + gateLine + (timing.gateInNextLine ? late : -late);
+    firstLine = AreaStart() + 1 + gateLine + (timing.gateInNextLine ? late : -late);
     if (window.binned)
         firstLine -= timing.binsEarly[factor - 1];
     else
@@ -114,7 +114,7 @@ Shutter Frame::ShutterFor(int64_t exposure, bool triggered) const
     const int64_t wanted = std::max<int64_t>(rest, ShortestExposure());
 
     // Each further pulse shortens the exposure by a line. The last ones lie in the next frame.
-    for (int number = AboveBegin(); found.clocks > wanted && !found.half; number++) {
+    for (int number = AboveStart(); found.clocks > wanted && !found.half; number++) {
         const int64_t over = found.clocks - wanted;
         if (number < lines + extraLines && 2 * over < line) break;
         found.half = IsLong(number) && over <= longLine / 2;
@@ -128,16 +128,16 @@ Shutter Frame::ShutterFor(int64_t exposure, bool triggered) const
 // pulses that clear the pixels.
 Frame::Run Frame::RunFor(int exposure) const
 {
-    Run run{.stopLine = AboveBegin() + 1};
-    int length = AboveBegin() * line + longLine;
+    Run run{.stopLine = AboveStart() + 1};
+    int length = AboveStart() * line + longLine;
     const int min = std::max(length, shortestRun * mhz + line);
     while (length < min) length += LengthOf(run.stopLine++);
-    if (run.stopLine <= AreaBegin() && (length -= longLine / 2) < min) run.stopLine++, length += longLine;
+    if (run.stopLine <= AreaStart() && (length -= longLine / 2) < min) run.stopLine++, length += longLine;
 
     int exposed = length - line + gate.begin - shutter.end;
     if (exposed < exposure) return LongRunFor(exposure);
     while (exposed > exposure) {
-        const int number = AboveBegin() + run.pulses - 1;
+        const int number = AboveStart() + run.pulses - 1;
         exposed -= IsLong(number) ? longLine / 2 : line;
         run.half = IsLong(number) && !run.half;
         run.pulses += !run.half;
@@ -149,16 +149,16 @@ Frame::Run Frame::RunFor(int exposure) const
 Frame::Run Frame::LongRunFor(int exposure) const
 {
     const bool halves = longLine != line;
-    Run run{.stopLine = AboveBegin() + 1, .half = halves};
+    Run run{.stopLine = AboveStart() + 1, .half = halves};
     int exposed = gateLine * line + (halves ? longLine / 2 : line) + gate.begin - shutter.end;
     if (const int sweep = (above - 1) * longLine; halves && exposed + sweep < exposure)
         exposed += sweep, run.stopLine += above - 1;
-    for (; halves && run.stopLine < AreaBegin() && exposed < exposure; run.stopLine++) {
+    for (; halves && run.stopLine < AreaStart() && exposed < exposure; run.stopLine++) {
         run.half = (exposed += line) >= exposure;
         if (!run.half) exposed += line;
     }
     run.stopLine += std::max(exposure - exposed + line - 1, 0) / line;
-    if (run.half && run.stopLine > AreaBegin() + 1) run.half = false, run.stopLine--;
+    if (run.half && run.stopLine > AreaStart() + 1) run.half = false, run.stopLine--;
     return run;
 }
 
@@ -192,23 +192,23 @@ int Frame::UntilPicture() const
 int Frame::TriggerToExposure(const Shutter &of) const
 {
     const auto record = Record(of);
-    const int pulses = record.firstPulses.Value(), run = record.stopLine.Value() - AboveBegin();
+    const int pulses = record.firstPulses.Value(), run = record.stopLine.Value() - AboveStart();
     const int half = longLine / 2, early = run <= above ? half : 0;
     int clocks = (pulses - 1) * longLine;
     if (run < pulses)
         clocks = run * longLine - early + (pulses - run - 1) * line;
     else if (pulses >= above)
         clocks = above * longLine - gateLine % 2 * early + (pulses - above - 1) * line;
-    return AboveBegin() * line + clocks + (RunFor(of.clocks).half ? half : 0) + shutter.end;
+    return AboveStart() * line + clocks + (RunFor(of.clocks).half ? half : 0) + shutter.end;
 }
 
 // ---- Registers
 
 void Frame::Put(Ad9895 &chip) const
 {
-    const int belowBegin = AreaBegin() + area;
+    const int belowStart = AreaStart() + area;
     chip.Put(reg::regionOrder,
-             {0, gateLine, 0, AboveBegin(), 2, AreaBegin(), 1, belowBegin, 3, lines, 1, never, 0, never, 0});
+             {0, gateLine, 0, AboveStart(), 2, AreaStart(), 1, belowStart, 3, lines, 1, never, 0, never, 0});
     chip.Put(reg::firstLine, {firstLine, lines + extraLines});
     chip.Put(reg::shutter, {shutter.begin, shutter.end});
     chip.Put(reg::syncOff, {1});
@@ -291,7 +291,7 @@ void Frame::PutClamps(Ad9895 &chip) const
     const int blackBegin = inLine(origin - black + spare - spare / 2), blackEnd = inLine(origin - spare / 2);
     const int dummies = origin + unit * units + more + 1,
               dummiesEnd = dummies + (timing.columns.dummy + 1) / 2;
-    const int from = AreaBegin() + 1, until = from + area;
+    const int from = AreaStart() + 1, until = from + area;
 
     chip.Put(reg::singleClamp, {1});
     chip.Put(reg::clampLines, {from, until, never});

@@ -65,11 +65,11 @@ private:
     Times TimesOf(const Pulse &pulse) const;
     void PlacePulses();
     void CountLines();
-    int AboveBegin() const { return gateLine + 1; }
-    int AreaBegin() const { return AboveBegin() + above; }
+    int AboveStart() const { return gateLine + 1; }
+    int AreaStart() const { return AboveStart() + above; }
     bool IsLong(int number) const
     {
-        return longLine != line && number >= AboveBegin() && number < AreaBegin();
+        return longLine != line && number >= AboveStart() && number < AreaStart();
     }
     int LengthOf(int number) const { return IsLong(number) ? longLine : line; }
     int GateMask() const { return timing.gateMasks[window.binned ? 0 : window.factor - 1]; }

@@ -131,7 +131,7 @@ constexpr Model Common(std::string_view name, Size min, double exposure, const C
                 VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3,
             .ownCurve = true,
             .hotPixels = {.mono = {.x = {.add = binningShift}}},
-            .byBoard = allItCan};
+            .byBoard = allItCanDo};
 }
 
 // clang-format off

@@ -53,7 +53,7 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
             .color = IsColor(),
             .secondPlace = true,
             .maxLines = std::clamp(onChip.area.Height() - 1, step, model.size.height),
-            .endsAfresh = true,
+            .endsWithDefaults = true,
             .startsWithLongestExposure = true};
 }
 

@@ -30,7 +30,7 @@ constexpr Model Common(std::string_view name)
             .testImages = VX_TEST_IMAGE_VERTICAL_RAMP,
             .withoutTestValue = error::notSupported,
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
-            .byBoard = allItCan,
+            .byBoard = allItCanDo,
             .reportsWholeSize = true,
             .logic = {.slowPwm = true},
             .quirks = {.bottomUp = true, .captureOption = 1}};

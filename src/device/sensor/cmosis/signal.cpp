@@ -113,8 +113,8 @@ std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
     if (prop == Prop::GainBoost || prop == Prop::CaptureOption) return PropRange();
     if (prop == Prop::GainStage) return PropRange{-10, 4}; // steps of the ramp
     if (prop == Prop::NoiseCorrection && CorrectsNoise()) return PropRange();
-    if (prop == Prop::BitDepth) return PropRange{0, VX_BIT_DEPTH_12, minDepth, minDepth, Frames::End};
-    if (prop == Prop::DualRatio) return PropRange{1, 100, 1, 100, Frames::End};
+    if (prop == Prop::BitDepth) return PropRange{0, VX_BIT_DEPTH_12, minDepth, minDepth, Frames::RestartLive};
+    if (prop == Prop::DualRatio) return PropRange{1, 100, 1, 100, Frames::RestartLive};
     return {};
 }
 

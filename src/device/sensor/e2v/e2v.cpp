@@ -35,13 +35,14 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     case Prop::HardwareGamma:
         return PropRange();
     case Prop::HotPixelCorrection:
-        return upTo(1, 1, Frames::End);
+        return upTo(1, 1, Frames::RestartLive);
     case Prop::LongExposure:
         return RangeIf(row->longExposure);
     case Prop::ExtendedClocks:
-        return RangeIf(row->fast.mhz > 0 && facts.fullRateLink, upTo(1, opensWithMoreClocks, Frames::End));
+        return RangeIf(row->fast.mhz > 0 && facts.fullRateLink,
+                       upTo(1, opensWithMoreClocks, Frames::RestartLive));
     case Prop::ShutterMode:
-        return upTo(VX_SHUTTER_GLOBAL_ALTERNATIVE, VX_SHUTTER_GLOBAL, Frames::End);
+        return upTo(VX_SHUTTER_GLOBAL_ALTERNATIVE, VX_SHUTTER_GLOBAL, Frames::RestartLive);
     case Prop::LogMode:
         return upTo(VX_LOG_RESPONSE_BY_EXPOSURE, VX_LOG_RESPONSE_BY_EXPOSURE);
     case Prop::LogValue:
@@ -53,7 +54,7 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     case Prop::ScannedLine:
         return RangeIf(!IsColor(), upTo(model.size.height - 1, model.size.height / 2));
     case Prop::WindowMode:
-        return RangeIf(row->windows && facts.IsUsb3(), upTo(3, 0, Frames::End));
+        return RangeIf(row->windows && facts.IsUsb3(), upTo(3, 0, Frames::RestartLive));
     case Prop::RepeatedStart:
         return RangeIf(row->extendedRegisters && facts.Kind().repeatedStart,
                        upTo(UINT8_MAX, 0, Frames::KeepRunning));

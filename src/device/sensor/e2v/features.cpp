@@ -104,7 +104,7 @@ struct E2vFeatures {
             Require(!table.empty() || pause >= limits.min_first_pause);
             table.push_back({pause, length});
         }
-        chip.Reprogram([&] { chip.state.windows = table; }, Frames::End);
+        chip.Reprogram([&] { chip.state.windows = table; }, Frames::RestartLive);
     }
 
     static void SetWindowMode(Chip chip, uint32_t mode)

@@ -34,8 +34,8 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
         (facts.Kind().largeLogic || facts.persistentMemory))
         return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
     if (prop == Prop::BitDepth && row.tenBits)
-        return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, double(row.standardDepth), Frames::End};
-    if (prop == Prop::ExtendedClocks && HasExtendedClocks()) return PropRange{.frames = Frames::End};
+        return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, double(row.standardDepth), Frames::RestartLive};
+    if (prop == Prop::ExtendedClocks && HasExtendedClocks()) return PropRange{.frames = Frames::RestartLive};
     return {};
 }
 

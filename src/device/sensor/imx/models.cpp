@@ -128,8 +128,8 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .areas = {.min = traits.min, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .frames = {.timeoutFactor = traits.timeoutFactor},
             .ownPower = true, .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
-            .testImages = testImages, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
-            .reportsWholeSize = true, .logic = traits.logic};
+            .testImages = testImages, .withoutTestValue = error::none, .hotPixels = places,
+            .byBoard = allItCanDo, .reportsWholeSize = true, .logic = traits.logic};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};

@@ -30,7 +30,7 @@ const Reading &ReadingOf(const Direction &at, int binned, int skipped)
 }
 
 // The place of a window, as its register counts. `place` counts pixels of the picture.
-int BeginOf(const Direction &at, const Reading &reading, int place, bool mirrored)
+int StartOf(const Direction &at, const Reading &reading, int place, bool mirrored)
 {
     const int first = RoundDown(reading.factor * place + reading.first, reading.align);
     const bool adjusted = at.adjust && reading.kind == Reading::binned;
@@ -42,7 +42,7 @@ void AppendWindow(RegisterBatch &batch, const Direction &at, const Reading &read
                   bool mirrored)
 {
     for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading.codes[i]);
-    batch.Put(at.place, BeginOf(at, reading, place, mirrored));
+    batch.Put(at.place, StartOf(at, reading, place, mirrored));
     batch.Put(at.size, reading.factor * (at.holdsEnd ? place + size : size) + reading.extra);
 }
 
@@ -223,7 +223,7 @@ PixelShifts MicronSensor::HotPixelShifts() const
 int MicronSensor::FirstColumn() const
 {
     const Reading &reading = ReadingOf(row.columns, onChip.binning.FactorX(), onChip.subsampling.FactorX());
-    const int begin = BeginOf(row.columns, reading, onChip.area.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
+    const int begin = StartOf(row.columns, reading, onChip.area.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
     return RoundDown(begin - reading.first, row.columns.wholeCells ? 2 * reading.factor : 1);
 }
 

@@ -150,7 +150,7 @@ void Mt9j001::AppendTime(RegisterBatch &batch) const
     const double ticksPerMs = state.clockMHz * 2000.0 / 32;
     const auto begin = static_cast<uint32_t>(0.05 * ticksPerMs + 0.5);
     const auto end = static_cast<uint32_t>(state.exposure * ticksPerMs + begin + 0.5);
-    batch.Write(timerBegin, begin, 2);
+    batch.Write(timerStart, begin, 2);
     batch.Write(timerEndHigh, end >> 16, 2);
     batch.Write(timerEndLow, end & 0xFFFF, 2);
 }

@@ -25,7 +25,7 @@ constexpr Model row{
     .automatics = 0,
     .testImages =
         VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_MOVING_BARS | VX_TEST_IMAGE_CHESSBOARD,
-    .byBoard = allItCan,
+    .byBoard = allItCanDo,
     .firstArea = {1280, 720},
     .onlyFormats = true,
 };

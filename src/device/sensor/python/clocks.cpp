@@ -21,7 +21,7 @@ python::Clock PythonSensor::ClockOf(uint32_t mhz) const
     python::Clock clock{.mhz = mhz, .channels = std::min(needed, series.channels)};
     uint32_t linked = mhz; // the pixel clock for which the link is set up
     if (series.kind == Series::large) {
-        clock.eightBits = Opts(eightBitLink) && mhz > usualOfLarge;
+        clock.eightBits = HasOption(eightBitLink) && mhz > usualOfLarge;
         clock.shortRows = mhz == series.clocks.back();
     } else if (mhz > usualOfSmall) {
         clock.shortRows = !overclocks || mhz >= 316;
@@ -54,7 +54,8 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode);
     const bool longRows = state.binning.bits || state.hdr.on;
     const bool more = calibrating || (Is(Prop::ExtendedClocks) && (plain || series.kind != Series::large));
-    const bool low = more && (calibrating || Opts(lowClocks) || (network && series.kind == Series::small));
+    const bool low =
+        more && (calibrating || HasOption(lowClocks) || (network && series.kind == Series::small));
     const bool boardConverts = !calibrating && board.ConvertsInCamera();
 
     uint32_t max = 0; // MHz
@@ -79,7 +80,7 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
                                std::ranges::upper_bound(series.clocks, max));
     if (calibrating) std::erase(list, 316); // it uses the table of 320 MHz
     // With 8 bits on the link there is one clock less, and the fastest ones lie further apart.
-    if (series.kind == Series::large && Opts(eightBitLink)) {
+    if (series.kind == Series::large && HasOption(eightBitLink)) {
         if (list.size() > 1) list.pop_back();
         for (uint32_t &mhz : list)
             if (mhz > usualOfLarge) mhz += (mhz - usualOfLarge) / 4;

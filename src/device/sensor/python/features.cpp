@@ -28,7 +28,7 @@ std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
     constexpr PropRange whileStopped{.frames = Frames::Stop};
     if (prop == Prop::LongExposure) return whileStopped;
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return whileStopped;
-    if (prop == Prop::GainBoost && Opts(offersBoost)) return PropRange();
+    if (prop == Prop::GainBoost && HasOption(offersBoost)) return PropRange();
     if (prop == Prop::GainStage) return PropRange{.min = -1, .max = 30, .standard = -1};
     if (prop == Prop::ExtendedClocks && offersExtendedClocks) return whileStopped;
     if (prop == Prop::NoiseCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
@@ -117,7 +117,7 @@ void PythonSensor::WriteChipRegister(uint32_t address, uint32_t value)
         return Reprogram([&] {
             if ((state.options ^ value) & eightBitLink) state.clockMHz = 240;
             state.options = static_cast<uint8_t>(value);
-            if (!Opts(offersBoost)) state[Prop::GainBoost] = 0;
+            if (!HasOption(offersBoost)) state[Prop::GainBoost] = 0;
         });
     if (address == rowLengthRegister) {
         Require(value >= 2 && value / 2 <= UINT16_MAX);

@@ -95,7 +95,7 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
                           uint32_t{isTiny ? VX_TEST_IMAGE_COLUMN_TEST : VX_TEST_IMAGE_VERTICAL_BARS},
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},
-            .byBoard = allItCan,
+            .byBoard = allItCanDo,
             .wholeFormat = wholeFormat,
             .reportsWholeSize = true,
             .logic = {.pwmOnSmallLogic = !isTiny}};

@@ -169,7 +169,7 @@ void PythonSensor::Write(Frames frames)
     std::optional<LineCrop> crop; // nothing: it stays as it is
     if (frames != Frames::KeepRunning) crop = AppendWindows(batch);
     if (frames >= Frames::Stop) {
-        if (const Loaded load{Clock(), state.hdr.on, Opts(newStart)}; loaded != load) Upload(load);
+        if (const Loaded load{Clock(), state.hdr.on, HasOption(newStart)}; loaded != load) Upload(load);
         board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
         board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
         ConfigureLink();

@@ -197,7 +197,7 @@ private:
     void CheckExclusions() const;
     void CheckNoiseTable();
     void DumpRegisters();
-    bool Opts(python::Option option) const { return state.options & option; }
+    bool HasOption(python::Option option) const { return state.options & option; }
 
     const python::PythonModel &row;
     const Series &series;

@@ -52,7 +52,8 @@ void PythonSensor::AppendSignal(RegisterBatch &batch) const
 
     // With the automatic, the black level is what the chip aims at; without it, an offset with a sign.
     const bool automatic = state.automaticBlackLevel;
-    const int max = automatic ? (Opts(wideBlackLevel) ? 0x100 : 0x7F) : Opts(wideBlackLevel) ? 0x3FF : 0x1FF;
+    const bool wide = HasOption(wideBlackLevel);
+    const int max = automatic ? (wide ? 0x100 : 0x7F) : wide ? 0x3FF : 0x1FF;
     const int level = static_cast<int>(max * state.blackLevel / 255.0 + 0.5);
     const int offset = level > 0xFF ? std::min(level - 0x100, 0x1FF) << blackOffset
                                     : (0xFF - level) << blackOffset | negativeOffset;

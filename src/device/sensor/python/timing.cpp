@@ -65,7 +65,7 @@ python::Timing PythonSensor::TimingOf(bool longExposure) const
     else
         time.rowLength = 2 * kernels(width) + (clock.shortRows ? 4 : 78);
     if (longExposure) time.rowLength *= longLine;
-    if (Opts(givenRowLength)) time.rowLength = static_cast<int>(state.rowLength);
+    if (HasOption(givenRowLength)) time.rowLength = static_cast<int>(state.rowLength);
     time.period = (clock.eightBits ? 4.0 : 5.0) * (series.channels / clock.channels) / clock.link / 1000;
     time.line = time.rowLength * time.period;
     time.before = time.period * (smallKnees ? 160 : 200);
@@ -123,7 +123,7 @@ Range PythonSensor::FrameTimes() const
         const double needed = state.exposure + (onChip.binning.FactorY() > 1 ? time.readout : 0);
         min = max = std::max(min, std::min(needed, max));
     } else {
-        if (!Opts(anyFrameTime)) max = std::min(max, series.longestFrame);
+        if (!HasOption(anyFrameTime)) max = std::min(max, series.longestFrame);
         if (!state.partial) min = std::max(min, shortestFrame);
     }
     min = time.Whole(min), max = std::max(time.Whole(max), min);
@@ -139,7 +139,7 @@ Range PythonSensor::ExposureRange(bool longExposure) const
     double max = std::max(state.frameLines - time.marginLines, 0) * line + offset;
     if (onChip.binning.FactorY() > 1) max -= time.readout + time.padding + time.before + time.after;
     if (longExposure) max = IsTriggered() ? maxTimed : line * 65535;
-    if (!Opts(anyExposure)) {
+    if (!HasOption(anyExposure)) {
         const auto cut = [&](double ms) {
             if (!IsTriggered()) return Whole((ms - offset) / line + slack) * line + offset;
             return Whole(std::max((ms - Untimed(time)) * 1000 + slack, 1.0)) / 1000.0 + Untimed(time);

@@ -49,7 +49,7 @@ struct TalvoDescription {
                 .ownPower = true,
                 .colors = &colors,
                 .withoutTestValue = error::none,
-                .byBoard = allItCan,
+                .byBoard = allItCanDo,
                 .reportsWholeSize = true};
     std::vector<std::string> pixelFormats;
     Reductions reductions;
