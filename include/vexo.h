@@ -896,8 +896,8 @@ enum {
     VX_IO_GET_OUTPUTS_SUPPORTED = 3,
     VX_IO_GET_OUTPUTS = 4, /* flash and PWM count as outputs */
     VX_IO_SET_OUTPUTS = 5, /* the others become inputs; a line that stays an output keeps its use */
-    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board doesn't report them */
-    VX_IO_SET_LEVELS = 7,  /* of the lines while they are plain outputs */
+    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board has no access to levels */
+    VX_IO_SET_LEVELS = 7,  /* of the lines while they are plain outputs; VX_FAILURE as for GET_LEVELS */
     VX_IO_GET_LED = 8,
     VX_IO_SET_LED = 9,
     VX_IO_TOGGLE_LED = 10,              /* the plain one; takes no record */

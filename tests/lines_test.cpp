@@ -158,6 +158,8 @@ TEST_F(Io, BoardAndSensorDecideWhatThereIs)
         EXPECT_EQ(vx_SetIO(handle, VX_IO_QUERY_LINES), row.lines);
         EXPECT_EQ(Set(vx_IO, VX_IO_SET_LEVELS, 1), row.levels);
         EXPECT_EQ(Set(vx_IO, VX_IO_GET_EXTRA_LEVELS, 0), row.levels);
+        for (const auto &[line, code] : {std::pair(Line(1, out, 1), row.levels), {Line(1, in), 0}})
+            EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, line), row.lines ? code : VX_NOT_SUPPORTED);
 
         const bool plain = row.led == VX_LED_OFF;
         EXPECT_EQ(Set(vx_IO, VX_IO_SET_LED, row.led + 1), 0);

@@ -128,6 +128,7 @@ void SetLine(CDevice &camera, const VxLine &requested)
     Require(std::has_single_bit(requested.use) && (requested.use & now.supported) &&
                 (!output || requested.level <= 1),
             error::notSupported);
+    Require(!output || !requested.level || camera.lines.Facts().levels, error::unspecified);
     camera.ChangeLines([&](Settings &next) {
         next.SetLineUse(requested.line, requested.use);
         if (output)
