@@ -370,4 +370,32 @@ TEST_F(ThreadsCurves, MoveWhileLiveAndComeBackWithTheCamera)
     EXPECT_NEAR(next(), 191, 1);
 }
 
+TEST_F(ThreadsCurves, ActOnlyIfAnUnpluggedCameraAcceptedThem)
+{
+    Open("Picture=flat:64\n");
+    Use(VX_CURVE_NEGATIVE);
+    ASSERT_EQ(File(VX_LUT_SAVE), 0);
+    Use(VX_CURVE_GAIN_2);
+    Watch(handle, VX_EVENT_RECONNECTED);
+    {
+        const CameraApiLock camera(static_cast<int>(handle)); // without which it can't come back
+        ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+        const CurveSettings before = camera->colors.Curve().GetSettings();
+        const auto set = [&](uint32_t mode) {
+            return vx_SetCameraLUT(handle, mode, 64, nullptr, nullptr, nullptr);
+        };
+        for (const int code :
+             {SetGamma(200), vx_SetGamma(handle, 200), File(VX_LUT_LOAD), set(0), set(VX_CAMERA_LUT_FORCED),
+              Set(vx_LUT, VX_LUT_SET_CURVE, Curve::Preset(VX_CURVE_WARM).ToRecord()),
+              Set(vx_DeviceFeature, VX_FEATURE_SET_RAW_CURVE, 1)})
+            EXPECT_EQ(code, VX_NO_CAMERA);
+        EXPECT_TRUE(camera->colors.Curve().GetSettings() == before);
+        EXPECT_EQ(State(), 0x210);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_LOCATION, VX_LUT_LOCATION_CONVERSION), 0);
+    }
+    ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+    EXPECT_EQ(State(), 0x220);
+    EXPECT_NEAR(Take()[middle], 128, 1);
+}
+
 } // namespace

@@ -15,27 +15,30 @@ using renderer::Curve;
 const CurveSettings &SettingsOf(const CDevice &camera) { return camera.colors.Curve().GetSettings(); }
 
 template <class Value>
-void Set(CDevice &camera, Value CurveSettings::*member, std::type_identity_t<Value> value)
+CurveSettings With(CDevice &camera, Value CurveSettings::*member, std::type_identity_t<Value> value)
 {
     CurveSettings next = SettingsOf(camera);
     next.*member = value;
-    camera.colors.SetCurve(next);
+    return next;
 }
 
 // SwitchCurve and SetPlace succeed even if the curve can't be applied: VX_LUT_GET_STATE reports that.
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
-    if ((on == 1) != SettingsOf(camera).on) CodeOf([&] { Set(camera, &CurveSettings::on, on == 1); });
+    if ((on == 1) == SettingsOf(camera).on) return;
+    CodeOf([&] { camera.colors.KeepCurve(With(camera, &CurveSettings::on, on == 1)); });
 }
 
 void SetPlace(CDevice &camera, uint32_t place)
 {
-    Require(CodeOf([&] { Set(camera, &CurveSettings::place, place); }) != error::invalidParameter);
+    Require(CodeOf([&] { camera.colors.KeepCurve(With(camera, &CurveSettings::place, place)); }) !=
+            error::invalidParameter);
 }
 
 void SetCurve(CDevice &camera, const VxCurve &record)
 {
-    Set(camera, &CurveSettings::curve, std::make_shared<const Curve>(Curve::FromRecord(record)));
+    const auto curve = std::make_shared<const Curve>(Curve::FromRecord(record));
+    camera.colors.SetCurve(With(camera, &CurveSettings::curve, curve));
 }
 
 constexpr Command lutCommands[] = {
@@ -68,7 +71,7 @@ void SetGamma(CDevice &camera, int32_t gamma)
 {
     Require(gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX);
     Require(!camera.colors.GetCurveFacts().IsRaw() || SettingsOf(camera).rawToo, error::invalidColorFormat);
-    Set(camera, &CurveSettings::gamma, gamma / 100.0);
+    camera.colors.SetCurve(With(camera, &CurveSettings::gamma, gamma / 100.0));
 }
 
 constexpr Command gammaCommands[] = {

@@ -152,8 +152,27 @@ CurveFacts Colors::GetCurveFacts() const
 
 void Colors::SetCurve(const CurveSettings &settings)
 {
+    const ToneCurve before = curve;
+    curve.Apply(settings);
+    const KEM_RETURN_CODE code = CodeOf([this] { UpdateCurve(); });
+    if (code != error::none && camera.IsSilent()) {
+        curve = before;
+        OnCurveApplied();
+        Fail(error::noCamera);
+    }
+    Require(code == error::none, code);
+}
+
+void Colors::KeepCurve(const CurveSettings &settings)
+{
     curve.Apply(settings);
     UpdateCurve();
+}
+
+void Colors::OnCurveApplied()
+{
+    camera.engine.SetToning(curve.ForConversion());
+    camera.UpdateConditions();
 }
 
 void Colors::UpdateCurve()
@@ -162,8 +181,7 @@ void Colors::UpdateCurve()
     const CurvePlan plan = PlanCurve(curve.GetSettings(), facts);
     const auto follow = [&] {
         const KEM_RETURN_CODE code = CodeOf([&] { curve.ApplyPlan(plan, facts, camera.driver); });
-        camera.engine.SetToning(curve.ForConversion());
-        camera.UpdateConditions();
+        OnCurveApplied();
         Require(code == error::none, code);
     };
     // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.

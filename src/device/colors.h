@@ -26,9 +26,11 @@ public:
     void SetCorrection(uint32_t mode, const double *parameter = nullptr);
     void SetSaturation(double u, double v);
 
-    // Curve and gamma. The settings stay even if the camera refuses its table; the plan then shows it.
+    // Curve and gamma. The settings stay even if the camera refuses its table; the plan then shows it. If the
+    // camera has gone, SetCurve leaves all as it was, while KeepCurve keeps them for its return.
     const ToneCurve &Curve() const { return curve; }
     void SetCurve(const CurveSettings &settings);
+    void KeepCurve(const CurveSettings &settings);
     CurveFacts GetCurveFacts() const;
 
 private:
@@ -43,6 +45,7 @@ private:
     void OnModeChanged();
     void UpdateCorrection();
     void UpdateCurve();
+    void OnCurveApplied();
 
     CDevice &camera;
     std::optional<renderer::ColorModeList> modes; // once the camera has reported what it sends
