@@ -171,6 +171,16 @@ TEST(T3, AmplifiesAsItReportsButNotItsColouredTestImages)
     EXPECT_EQ(CodeOf([&] { base.SetBlackLevel(true, 5); }), error::notSupported);
 }
 
+TEST(T3, HasAWhiteTestImageAndABlackOne)
+{
+    Bench bench(155);
+    CSensorBase &base = bench.Open();
+    for (const auto &[image, level] : {std::pair(VX_TEST_IMAGE_WHITE, 1), {VX_TEST_IMAGE_BLACK, 0}}) {
+        base.SetSensorTestImage(image, 0);
+        EXPECT_EQ(bench.simulated->GetReadout().testLevel, level);
+    }
+}
+
 // ---- Calibrations
 
 class T3Calibration : public SimulatedCameras {

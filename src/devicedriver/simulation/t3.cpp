@@ -126,7 +126,7 @@ private:
         if (!(acting[pixelPath] & testOn)) return;
         now.test = tests[Bits(pixelPath, 11, 3)];
         now.testShift = moved;
-        now.testLevel = Bits(pixelPath, 11, 3) == 6;
+        now.testLevel = Bits(pixelPath, 11, 3) == 5;
     }
 
     bool HoldsBack() const { return (written[mode] & holdsBack) || (written[updates] & coreHoldsBack); }
