@@ -236,6 +236,19 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     EXPECT_EQ(std::tuple(device.board_type, device.sensor_id, device.group, device.adapter_ip.address),
               std::tuple(0xF0, 19, GroupOf(1), oslib::loopback));
 
+    // It takes what all cameras are told, but the host sets time and light.
+    double time = 5, on = 1, level = 100;
+    EXPECT_EQ(vx_SetFrameRate(camera, 9, nullptr) | vx_SetExposureTime(camera, 5, nullptr) |
+                  vx_Exposure(camera, VX_EXPOSURE_SET, &time, sizeof time) |
+                  vx_SetHardwareGain(camera, 10, 20, 30, 40),
+              0);
+    EXPECT_EQ(vx_SetHWGainFactor(camera, VX_GAIN_FACTOR_SET + VX_GAIN_RED, 400), 100);
+    for (const int32_t code : {VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_GAIN, VX_AUTO_SET_FRAME_RATE})
+        EXPECT_EQ(vx_SetAutoParameter(camera, code, &on, nullptr), 0) << code;
+    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_REFERENCE, &level, nullptr), 0);
+    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_GET_EXPOSURE, &on, nullptr), 0);
+    EXPECT_EQ(std::tuple(time, vx_SetHardwareGain(camera, VX_GAIN_QUERY, 0, 0, 0), on), std::tuple(0, 0, 0));
+
     VxRect smaller{0, 0, 160, 32};
     VxRevisionInfo revision;
     uint32_t delay = 100;

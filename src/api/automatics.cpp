@@ -8,7 +8,7 @@ namespace api {
 void SwitchAutoExposure(CDevice &camera, bool on)
 {
     Require(!camera.capture.ExposureFollowsInput(), error::synchronousTrigger);
-    camera.automatics.SwitchExposure(on);
+    if (!IsWatched(camera)) camera.automatics.SwitchExposure(on);
 }
 
 void CheckWhiteBalance(CDevice &camera)
@@ -67,6 +67,7 @@ struct Request {
     const Settings &now = automatics.GetSettings();
     CSensorBase &sensor = camera.Sensor();
     const bool triggered = sensor.Chip().Current().triggered;
+    const bool watched = IsWatched(camera);
     const bool inSensor = automatics.RunningInSensor(); // the sensor's own automatics run, and answer
     sensor::Module *const module = sensor.GetModule();  // balances white itself; null: there is none
 
@@ -115,7 +116,7 @@ constexpr Limit reference{Own::Reference, VX_AUTO_SENSOR_SUPPORTS_REFERENCE, any
 R With(const Limit &limit, R r)
 {
     const bool byLibrary = !r.inSensor && r.automatics.Supported() & limit.byLibrary;
-    Require(byLibrary || limit.IsInSensor(r), error::notSupported);
+    Require(byLibrary || limit.IsInSensor(r) || r.watched, error::notSupported);
     return r;
 }
 
@@ -355,11 +356,11 @@ struct Code {
 
 // clang-format off
 constexpr Code codes[] = {
-    {VX_AUTO_SET_GAIN,              [](R r) { r.automatics.SwitchGain(r.first.IsOn()); }},
+    {VX_AUTO_SET_GAIN,              [](R r) { if (!r.watched) r.automatics.SwitchGain(r.first.IsOn()); }},
     {VX_AUTO_GET_GAIN,              [](R r) { r.Return(r.now.brightness.gain); }},
     {VX_AUTO_SET_EXPOSURE,          [](R r) { SwitchAutoExposure(r.camera, r.first.IsOn()); }},
     {VX_AUTO_GET_EXPOSURE,          [](R r) { r.Return(r.now.brightness.exposure); }},
-    {VX_AUTO_SET_FRAME_RATE,        [](R r) { r.automatics.SwitchFrameRate(r.first.IsOn()); }},
+    {VX_AUTO_SET_FRAME_RATE,        [](R r) { if (!r.watched) r.automatics.SwitchFrameRate(r.first.IsOn()); }},
     {VX_AUTO_GET_FRAME_RATE,        [](R r) { r.Return(r.now.brightness.frameRate); }},
     {VX_AUTO_SET_REFERENCE,         SetReference},
     {VX_AUTO_GET_REFERENCE,         [](R r) { With(reference, r).Return(Own::Reference, r.now.brightness.reference); }},

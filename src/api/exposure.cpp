@@ -51,7 +51,7 @@ void SetExposure(CDevice &camera, double requested, double *result)
 {
     CSensorBase &sensor = Awake(camera);
     const KEM_RETURN_CODE code = CodeOf([&] {
-        Require(CanExpose(camera));
+        Require(CanExpose(camera) || IsWatched(camera));
         if (requested != sensor.GetExposure())
             sensor.SetExposure(requested < 0 ? sensor.Chip().Exposures().min : requested);
     });

@@ -31,6 +31,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
     case VX_GAIN_FACTOR_GET_OF_GAIN:
         return FactorOf(camera, channel, static_cast<int>(value));
     case VX_GAIN_FACTOR_SET:
+        if (IsWatched(camera)) return FactorOf(camera, channel, gains.*channels[channel]);
         const auto gain = Awake(camera).Chip().FindGain(channel, value);
         Require(gain.has_value());
         gains.*channels[channel] = *gain;
@@ -110,14 +111,13 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         const int requested[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
         CSensorBase &sensor = Awake(camera);
         Require(std::ranges::all_of(requested, [](int gain) { return gain >= VX_KEEP && gain <= maxGain; }));
+        if (IsWatched(camera)) return {};
         const bool colors =
             std::ranges::any_of(requested + 1, requested + 4, [](int gain) { return gain != VX_KEEP; });
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
-        // A gain that the sensor lacks is 0. A watched camera accepts any gain, and ignores it.
-        const bool watched = camera.GetBoardType() == devicedriver::interface::multicast;
+        // A gain that the sensor lacks is 0.
         for (size_t channel = 0; channel < std::size(requested); channel++)
-            Require(requested[channel] <= 0 || watched || HasGain(sensor.Chip(), channel),
-                    error::notSupported);
+            Require(requested[channel] <= 0 || HasGain(sensor.Chip(), channel), error::notSupported);
         Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_SUPPORTS_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();

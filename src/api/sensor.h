@@ -12,6 +12,13 @@ inline CSensorBase &Awake(CDevice &camera)
     return camera.Sensor();
 }
 
+// A watched camera has the exposure and the gains of its host. Others are accepted without effect, so that a
+// program can set up all its cameras alike.
+inline bool IsWatched(const CDevice &camera)
+{
+    return camera.GetBoardType() == devicedriver::interface::multicast;
+}
+
 // Passes a command of an export on to the sensor, which knows what record it takes.
 inline void Pass(CDevice &camera, sensor::Group group, uint32_t command, void *record, uint32_t size)
 {
