@@ -47,6 +47,12 @@ int main(void)
         fputs("A camera module has automatics of its own, which are on already\n", stderr);
         return 1;
     }
+    uint32_t can = 0;
+    check(vx_Exposure(camera, VX_EXPOSURE_GET_SUPPORTED, &can, sizeof can));
+    if (!(can & VX_EXPOSURE_SETTABLE)) {
+        fputs("This sensor has no exposure to set\n", stderr);
+        return 1;
+    }
     check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
     check(vx_AOI(camera, VX_AOI_GET_SIZE, &size, sizeof size));
     check(vx_AllocImageMem(camera, size.width, size.height, 24, &pixels, &id));

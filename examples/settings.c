@@ -65,9 +65,13 @@ int main(void)
     printf("Exposed for %.1f ms:\n", exposure);
     save("short.png");
 
-    int factor = vx_SetHWGainFactor(camera, VX_GAIN_FACTOR_SET, 400);
-    printf("The same with a gain of %.1f:\n", factor / 100.0);
-    save("amplified.png");
+    if (sensor.master_gain) {
+        int factor = vx_SetHWGainFactor(camera, VX_GAIN_FACTOR_SET, 400);
+        printf("The same with a gain of %.1f:\n", factor / 100.0);
+        save("amplified.png");
+    } else {
+        puts("This sensor has no master gain to set");
+    }
 
     VxCurvePreset preset = {.number = VX_CURVE_NEGATIVE};
     uint32_t on = 1, off = 0;
