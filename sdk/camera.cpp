@@ -79,8 +79,10 @@ Range Camera::RangeOf(const Feature &feature)
         }
     if (feature.name == "Gain" && !feature.isConfigured && !Get("GainSelector").text.ends_with("All"))
         range.max = 4;
-    if (feature.name == "AcquisitionFrameRate" && NumberOf("CoupledTimes"))
-        range.max = std::clamp(1e6 / NumberOf("ExposureTime", 1), range.min, range.max);
+    if (feature.name == "AcquisitionFrameRate" && NumberOf("CoupledTimes")) {
+        const double fastest = 1e6 / NumberOf("ExposureTime", 1); // as precise as the limit is reported
+        range.max = std::clamp<Number>(fastest, range.min, range.max);
+    }
     return range;
 }
 

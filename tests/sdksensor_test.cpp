@@ -238,6 +238,11 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
     ASSERT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
     EXPECT_EQ(std::tuple(Feature("AcquisitionFrameRate"), Feature("BinningVertical"), Feature("Height")),
               std::tuple(40, 2, 32));
+
+    double rate = 0;
+    ASSERT_EQ(vx_SetFrameRate(handle, 5, nullptr) | vx_SetExposureTime(handle, 150, nullptr), 0);
+    EXPECT_EQ(vx_SetFrameRate(handle, 20, &rate), 0);
+    EXPECT_NEAR(rate, 1000 / 150.0, 0.01);
 }
 
 TEST_F(ThreadsSdkSensor, BinsByTheDirectionThatCanBeWritten)
