@@ -6,6 +6,7 @@
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include "xserver.h"
+#include <sys/resource.h>
 
 // The OpenGL driver forgets to free the X server's error when a window goes in the middle of a drawing.
 // Without frame pointers that shows only as memory from XCB; the library's own is held by x11::Own.
@@ -112,6 +113,29 @@ TEST_F(OpenGl, EachModeFollowsAreaAndWindow)
         server.CloseWindow(cover);
         EXPECT_TRUE(ShowsRamp());
     }
+}
+
+// With one more free descriptor after the other, each step of the opening fails in its turn.
+TEST_F(OpenGl, AProcessThatLackedDescriptorsCanOpenItOnceItHasSome)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer for undefined behaviour needs descriptors of its own to look at an object";
+#endif
+    rlimit limit;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const int next = ::dup(0);
+    ::close(next);
+    int opened = -1, refusals = 0;
+    for (int free = 0; opened != 0 && free < 20; free++) {
+        const rlimit few{static_cast<rlim_t>(next + free), limit.rlim_max};
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+        opened = vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL | VX_DISPLAY_GRAY);
+        refusals += opened != 0;
+    }
+    EXPECT_GT(refusals, 0);
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &limit), 0);
+    Open(VX_DISPLAY_OPENGL);
+    EXPECT_TRUE(ShowsRamp());
 }
 
 // No sensor is wider than the textures of software OpenGL, so the display is asked directly.

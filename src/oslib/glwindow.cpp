@@ -77,8 +77,8 @@ const Driver &GetDriver()
     std::lock_guard lock(mutex);
     if (current && current->server.Answers()) return *current;
 
-    static const bool loaded = LoadDriver();
-    if (!loaded) throw Failure{"loading EGL and OpenGL", 0};
+    static bool loaded = false; // what it lacked, such as descriptors, may be there next time
+    if (!loaded && !(loaded = LoadDriver())) throw Failure{"loading EGL and OpenGL", 0};
     auto driver = std::make_unique<Driver>();
     const EGLint screen[] = {xcbScreen, driver->server.screenNumber, EGL_NONE};
     driver->display = eglGetPlatformDisplayEXT(xcbPlatform, driver->server, screen);
