@@ -463,6 +463,37 @@ TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
+// While the first picture is in a callback, the others wait in the driver.
+TEST_F(ThreadsDevice, DeliversWhatHadComeWhenItIsUnplugged)
+{
+    constexpr uint32_t pictures = 6;
+    Connect("[Camera1]\nSensor=539\n"); // it takes triggers while the application is called
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_UNPLUGGED}) Watch(handle, event);
+    static std::atomic<bool> released = false;
+    VxCallback callback{};
+    callback.kind = VX_CALLBACK_RAW_FRAME;
+    callback.function = [](void *, VxRawFrame *, uint32_t *) {
+        Soon([] { return released.load(); });
+        return 0;
+    };
+    ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    for (uint32_t taken = 0; taken < pictures; taken++)
+        ASSERT_TRUE(Soon([this] { return vx_ForceTrigger(handle) == 0; })) << taken;
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
+    released = true;
+    for (uint32_t came = 0; came < pictures;) {
+        VxEventWait frame{VX_EVENT_IMAGE_READY, patience, 0, 0};
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame), 0) << came;
+        came += frame.count;
+    }
+}
+
 TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");

@@ -27,6 +27,14 @@ Status EmulatedDriver::Exchange(ExchangeHeader &header, std::span<CompletionReco
     return queue.Exchange(header, records);
 }
 
+bool EmulatedDriver::OutlastsCamera(Request request)
+{
+    if (request != Request::ExchangeFrames) return request == Request::WithdrawSlots;
+    if (!queue.HasFinished()) return false;
+    queue.completed->Set(); // for an exchange after the last frame, which learns that the camera has gone
+    return true;
+}
+
 Status EmulatedDriver::ReadMessages(StatusHeader &header, std::span<StatusEntry> entries)
 {
     return queue.ReadStatus(header, entries);

@@ -70,6 +70,9 @@ protected:
     Status TriggerWait(Word &milliseconds);
     Status DescribeMemory(MemoryDescriptionHeader &header, std::span<std::byte> room);
     Status MemorySize(MemoryHeader &place);
+    // Whether a request is answered though the camera has gone: the library takes its slots back, and fetches
+    // the frames that had come.
+    bool OutlastsCamera(Request request);
     virtual uint32_t SizeOfArea(uint32_t) { return 0; } // of the camera's memory; 0: there is none
 
     std::atomic<bool> open = false;

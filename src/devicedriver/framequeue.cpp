@@ -120,6 +120,12 @@ Status FrameQueue::ReadStatus(StatusHeader &header, std::span<StatusEntry> entri
     return status::success;
 }
 
+bool FrameQueue::HasFinished()
+{
+    std::lock_guard lock(mutex);
+    return finished.first || !notices.empty();
+}
+
 FrameQueue::Slot *FrameQueue::Take(bool wait)
 {
     std::unique_lock lock(mutex);

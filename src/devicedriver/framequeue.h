@@ -32,6 +32,7 @@ public:
     Status Withdraw(size_t count); // afterwards nobody writes into a slot any more
     Status Exchange(ExchangeHeader &header, std::span<CompletionRecord> records);
     Status ReadStatus(StatusHeader &header, std::span<StatusEntry> entries);
+    bool HasFinished(); // whether Exchange would bring anything
 
     // The source's side. Take waits for a free slot when asked to; null: there is none, or Interrupt was
     // called.

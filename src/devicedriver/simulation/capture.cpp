@@ -79,10 +79,12 @@ Capture::Ending Capture::Run()
     const CameraSettings &settings = camera.settings;
     for (;;) {
         const Event event = WaitForFrame();
-        if (event == Event::Stopped || !camera.IsPlugged()) return Ending::Unreported;
+        if (event == Event::Stopped) return Ending::Unreported;
         if (settings.unplug && sent == settings.unplug) {
             sent = 0;
             camera.Unplug();
+        }
+        if (!camera.IsPlugged()) {
             queue.completed->Set(); // a thread that waits for a frame learns that the camera went
             return Ending::Unreported;
         }

@@ -61,9 +61,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
     if (failAt && --failAt == 0) return status::ioError;
-    // The library takes its slots back even when the camera was unplugged.
-    const bool withdraws = code == static_cast<uint32_t>(Request::WithdrawSlots);
-    if (!withdraws && !camera->IsOpenFor(this)) return status::noSuchDevice;
+    if (!camera->IsOpenFor(this) && !OutlastsCamera(static_cast<Request>(code))) return status::noSuchDevice;
     return Answer(*this, requests, code, buffer);
 }
 

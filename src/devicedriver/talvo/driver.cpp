@@ -128,9 +128,8 @@ std::shared_ptr<Features> Driver::GetFeatures() const
 Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
-    // The library takes its slots back even when the camera was unplugged.
     const auto request = static_cast<Request>(code);
-    if (request != Request::WithdrawSlots && camera->IsLost()) return status::noSuchDevice;
+    if (camera->IsLost() && !OutlastsCamera(request)) return status::noSuchDevice;
     if (request == Request::ExchangeFrames || request == Request::ReadStatus)
         return Answer(*this, ofQueue, code, buffer);
 
@@ -148,7 +147,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 Status Driver::Exchange(ExchangeHeader &header, std::span<CompletionRecord> records)
 {
     const Status answer = queue.Exchange(header, records);
-    stream.Feed();
+    if (!camera->IsLost()) stream.Feed();
     return answer;
 }
 
