@@ -102,6 +102,17 @@ TEST_F(CaptureApi, ATriggerThatNobodyWaitsForFails)
     ASSERT_EQ(vx_InitCamera(&newer, nullptr), 0);
     ASSERT_EQ(vx_SetExternalTrigger(newer, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(vx_ForceTrigger(newer), VX_FAILURE);
+    char *image;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(newer, 1936, 1216, 24, &image, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(newer, image, id), 0);
+    Watch(newer, VX_EVENT_IMAGE_READY);
+    for (int picture = 0; picture < 10; picture++) {
+        ASSERT_EQ(vx_FreezeVideo(newer, VX_DONT_WAIT), 0);
+        int taken = 0;
+        while (Await(newer, VX_EVENT_IMAGE_READY, 1) != 0) taken += vx_ForceTrigger(newer) == 0;
+        EXPECT_EQ(taken, 1) << "triggers of one picture";
+    }
     EXPECT_EQ(vx_ExitCamera(newer), 0);
 }
 

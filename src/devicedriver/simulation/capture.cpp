@@ -144,7 +144,7 @@ bool Capture::Send(Event event)
 {
     // A sensor doesn't wait: without a free slot its frame is lost.
     FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || order.single || event == Event::Timeout);
-    busy = framesOfTrigger > 0;
+    busy = framesOfTrigger > 0 || order.single; // which takes no second trigger while its frame is drawn
     if (!slot && !stopping) camera.EndFrame();
     if (!slot)
         missed++;
@@ -159,8 +159,8 @@ bool Capture::Keep()
 {
     sent++;
     frames++;
-    busy = framesOfTrigger > 0;
     first = false;
+    busy = framesOfTrigger > 0;
     const bool completes = framesOfTrigger == 0;
     const ImageNotice notice =
         memory.Keep(configuration.geometry.imageBytes, completes, [this](auto &slot) { Take(slot); });
