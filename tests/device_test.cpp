@@ -463,6 +463,29 @@ TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
+TEST_F(Device, ReportsLossesAfterAThreadHasEndedThatWaitedForTheFirstPicture)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
+#endif
+    Connect("[Camera1]\n");
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    char *memory;
+    int32_t image;
+    ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 24, &memory, &image), 0);
+    ASSERT_EQ(vx_AddSeqBuf(handle, image), 0);
+    Watch(handle, VX_EVENT_FRAME_LOST);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+    std::thread waiting([this] { vx_CaptureVideo(handle, patience / 10); });
+    EXPECT_TRUE(Soon([&] { return camera->capture.IsCaptureRunning(); }));
+    EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0); // takes effect in the wait
+    waiting.join();
+    ASSERT_EQ(vx_LockSeqBuf(handle, image, memory), 0);
+    ASSERT_TRUE(Soon([this] { return vx_ForceTrigger(handle) == 0; }));
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME_LOST), 0);
+}
+
 // While the first picture is in a callback, the others wait in the driver.
 TEST_F(ThreadsDevice, DeliversWhatHadComeWhenItIsUnplugged)
 {

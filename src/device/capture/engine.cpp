@@ -123,7 +123,6 @@ void CCaptureEngine::CaptureVideo(uint32_t wait)
 {
     Check(RequestedCapture::Live, wait);
     const auto code = Take({.capture = RequestedCapture::Live}, wait);
-    frames.reportsErrors = true; // nobody waits for the frames that follow
     Require(code != error::timeout, code);
 }
 

@@ -364,6 +364,7 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
         if (request != ofRequest) {
             request = ofRequest;
             result = code;
+            reportsErrors = true; // nobody waits for the frames that follow
         }
     }
     published.notify_all();
@@ -420,6 +421,10 @@ void FrameThread::BeginRequest()
 
 KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono::milliseconds> limit)
 {
+    const struct Ending { // its destructor also runs when the application ends this thread
+        std::atomic<bool> &reportsErrors;
+        ~Ending() { reportsErrors = true; }
+    } ending{reportsErrors};
     std::unique_lock lock(mutex);
     LongWait(published, lock, limit,
              [&] { return request == wanted || waitEnded || interrupted || waitBans > 0; });

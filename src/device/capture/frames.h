@@ -118,7 +118,7 @@ public:
     void ResetErrors();
 
     std::atomic<uint32_t> backlogLimit = 0; // frames that may wait before one is left out; 0: any
-    // Off while a call waits for its frame and gets the failure itself.
+    // Off while a call waits for the first frame of its request, and gets the failure itself.
     std::atomic<bool> reportsErrors = true;
 
 private:
