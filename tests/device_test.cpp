@@ -137,6 +137,8 @@ TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
     ASSERT_EQ(vx_SetImageAOI(handle, 16, 16, 320, 240), 0);
     ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
     ASSERT_EQ(vx_SetHardwareGain(handle, 40, 0, 0, 0), 0);
+    // No frames come: each would need a request of its own, and so move the one that fails.
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
     Capture(*camera);
     const CDevice::Settings before = camera->GetSettings();
     const auto cameras = CCameraList::Instance().Read();
