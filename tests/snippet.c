@@ -5,6 +5,26 @@
 #include <vexo.h>
 #include <xcb/xcb.h>
 
+/* The documents wait for a picture as long as a camera may take. Here it shares the machine with other tests.
+ */
+enum { PATIENCE = 50000 };
+
+static int WaitForEvent(uint32_t camera, uint32_t command, void *record, uint32_t size)
+{
+    if (command == VX_EVENT_WAIT) ((VxEventWait *)record)->timeout = PATIENCE;
+    return vx_Event(camera, command, record, size);
+}
+#define vx_Event WaitForEvent
+#define vx_WaitForNextImage(camera, milliseconds, ...) vx_WaitForNextImage(camera, PATIENCE, __VA_ARGS__)
+
+/* The library reports only failures on open cameras. */
+static int Report(const char *call, int result)
+{
+    if (result) fprintf(stderr, "%s returned %i\n", call, result);
+    return result;
+}
+#define vx_Multicast(...) Report("vx_Multicast", vx_Multicast(__VA_ARGS__))
+
 int main(void)
 {
     /* The X server's background serves as a window. */

@@ -16,7 +16,7 @@ cameras() {
     "Focus") echo "Lens = 600" ;;
     "Alternating areas") echo "Sensor = 81" ;;
     "The noise of the columns") echo "Sensor = 554; Picture = white; Pace = free" ;;
-    "Cameras of other computers") echo "Board = 0x80" ;;
+    "Cameras of other computers") echo "Board = 0x84" ;;
     "Taking a picture" | "Every picture to disk" | "A triggered picture" | "When a call fails")
         printf 'Sensor = %s\n' 19 76 119 540 ;; # also modules, which choose the size of their pictures
     *) echo "Sensor = 19" ;;
