@@ -488,14 +488,16 @@ TEST_F(Device, ReportsLossesAfterAThreadHasEndedThatWaitedForTheFirstPicture)
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME_LOST), 0);
 }
 
-// While the first picture is in a callback, the others wait in the driver.
-TEST_F(ThreadsDevice, DeliversWhatHadComeWhenItIsUnplugged)
+// While the first picture is in a callback, the others wait in the driver, which hasn't room for all of them.
+TEST_F(ThreadsDevice, DeliversOrReportsEachTriggeredPictureWhenItIsUnplugged)
 {
-    constexpr uint32_t pictures = 6;
+    constexpr uint32_t triggers = 40;
     Connect("[Camera1]\nSensor=539\n"); // it takes triggers while the application is called
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
-    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    char *image;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(handle, 1936, 1216, 32, &image, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, image, id), 0);
     for (const uint32_t event : {VX_EVENT_IMAGE_READY, VX_EVENT_UNPLUGGED}) Watch(handle, event);
     static std::atomic<bool> released = false;
     VxCallback callback{};
@@ -507,16 +509,22 @@ TEST_F(ThreadsDevice, DeliversWhatHadComeWhenItIsUnplugged)
     ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    for (uint32_t taken = 0; taken < pictures; taken++)
+    for (uint32_t taken = 0; taken < triggers; taken++)
         ASSERT_TRUE(Soon([this] { return vx_ForceTrigger(handle) == 0; })) << taken;
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_UNPLUGGED), 0);
     released = true;
-    for (uint32_t came = 0; came < pictures;) {
-        VxEventWait frame{VX_EVENT_IMAGE_READY, patience, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame), 0) << came;
-        came += frame.count;
-    }
+    uint32_t came = 0;
+    VxCaptureErrors lost{};
+    EXPECT_TRUE(Soon([&] {
+        VxEventWait frame{VX_EVENT_IMAGE_READY, 1, 0, 0};
+        if (vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame) == 0) came += frame.count;
+        EXPECT_EQ(vx_CaptureStatus(handle, VX_CAPTURE_STATUS_GET, &lost, sizeof lost), 0);
+        return came + lost.total >= triggers;
+    }));
+    EXPECT_EQ(came + lost.total, triggers);
+    EXPECT_GT(came, 6U);
+    EXPECT_GT(lost.total, 0U);
 }
 
 TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)

@@ -85,6 +85,8 @@ Capture::Ending Capture::Run()
             camera.Unplug();
         }
         if (!camera.IsPlugged()) {
+            // No later frame can carry this number.
+            if (missed) FinishWithoutSlot(framestatus::transferFailure | std::min(missed, 0xFFFFu) << 8);
             queue.completed->Set(); // a thread that waits for a frame learns that the camera went
             return Ending::Unreported;
         }
