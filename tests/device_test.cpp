@@ -323,8 +323,13 @@ TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
     uint64_t last = 0;
     char *memory = nullptr;
     int32_t id = 0;
+    const auto next = [&] { // frames may be lost while this thread gets no time
+        int code;
+        while ((code = vx_WaitForNextImage(handle, patience, &memory, &id)) == VX_FRAME_LOST) {}
+        return code;
+    };
     for (int i = 0; i < 10; i++) {
-        ASSERT_EQ(vx_WaitForNextImage(handle, 10000, &memory, &id), 0);
+        ASSERT_EQ(next(), 0);
         VxImageInfo info;
         EXPECT_EQ(vx_GetImageInfo(handle, id, &info, sizeof info), 0);
         EXPECT_GT(info.frame_number, last);
@@ -335,7 +340,7 @@ TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
     EXPECT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &memory, &added), 0);
     EXPECT_EQ(vx_AddSeqBuf(handle, added), 0);
     while (id != added) {
-        ASSERT_EQ(vx_WaitForNextImage(handle, 10000, &memory, &id), 0);
+        ASSERT_EQ(next(), 0);
         EXPECT_EQ(vx_UnlockSeqBuf(handle, id, memory), 0);
     }
     EXPECT_EQ(vx_ExitImageQueue(handle), 0);
