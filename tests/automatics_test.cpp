@@ -237,6 +237,18 @@ TEST_P(AutomaticsOf, PicturesBecomeBrightAndGreyWhateverIsDoneToThem)
     }
 }
 
+TEST_P(AutomaticsOf, GreyPicturesBecomeAsBrightAsOthers)
+{
+    Start(GetParam() + "Light=5 1 2\nPicture=white\n");
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8) |
+                  vx_AllocImageMem(handle, width, height, 8, &pixels, &id) |
+                  vx_SetActiveImageMem(handle, pixels, id),
+              0);
+    ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+    ASSERT_TRUE(TakeUntil(80, [&] { return !Get(VX_AUTO_GET_EXPOSURE); }));
+    EXPECT_NEAR(uint8_t(pixels[width * height / 2]), 128, 6);
+}
+
 // The longest exposure may be too short, and others may jump over the share.
 TEST_P(AutomaticsOf, PeakWhiteOnceEndsUnderEveryLight)
 {

@@ -104,7 +104,7 @@ void AutoControl::OrderReadings()
     for (const sensor::AlternatingArea &alternate : setup.alternating.InUse())
         orders.round += alternate.frames;
     orders.pictures = conditions.pictures;
-    orders.byBoard = !conditions.converted;
+    orders.byBoard = conditions.byBoard;
     meter.Order(orders);
 }
 

@@ -12,8 +12,8 @@ namespace autocontrol {
 struct Conditions {
     // What rests, because frames are taken with other values than those set, or have no colours.
     bool exposureRests = false, gainRests = false, balanceRests = false;
-    Rendering pictures;     // as they are delivered
-    bool converted = false; // the conversion changes levels, so what a board has measured doesn't show them
+    Rendering pictures;  // as they are delivered
+    bool byBoard = true; // what a board has measured before the conversion also holds for them
     bool operator==(const Conditions &) const = default;
 };
 

@@ -43,6 +43,11 @@ void CDevice::UpdateConditions()
         formats::LayoutOf(capture.GetColorMode()).raw; // the conversion leaves such samples alone
     if (const auto negative = NegativeOf(toning); negative && !raw) next.pictures.negative = negative;
     next.pictures.correction = colors.correction.Current();
-    next.converted = next.pictures.correction != renderer::identity || toning != renderer::Toning();
+    // Boards add up red, green and blue alike. In grey, raw and YCbCr pictures green counts more.
+    const formats::PixelLayout &layout = formats::LayoutOf(shown);
+    const bool weighted =
+        sensor->Chip().IsColor() && (layout.family == layout.Grey || layout.family == layout.YCbCr);
+    next.byBoard =
+        !weighted && next.pictures.correction == renderer::identity && toning == renderer::Toning();
     automatics.OnConditionsChanged(next);
 }
