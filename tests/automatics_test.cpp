@@ -201,6 +201,33 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
 }
 
+TEST_P(AutomaticsOf, PeakWhiteIsWhatACurveMakesOfTheMostLight)
+{
+    Start(GetParam() + "Light=4 4 4\n");
+    VxPeakWhite peak{};
+    peak.version = 1;
+    ASSERT_EQ(Call(VX_AUTO_PEAK_GET, peak), 0);
+    peak.skip = 0;
+    ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
+    const auto findExposure = [&] {
+        EXPECT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+        EXPECT_TRUE(TakeUntil(60, [&] { return !Settings().automatics.peakWhite.mode; }));
+        return Settings().sensor.exposure;
+    };
+    const double plain = findExposure();
+    VxCurve curve{};
+    curve.channels_equal = 1;
+    for (int i = 0; i < VX_CURVE_VALUES; i++)
+        curve.values[0][i] = 0.7 * ((i + 1) / 2) / (VX_CURVE_VALUES / 2);
+    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, curve) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U), 0);
+    EXPECT_NEAR(findExposure(), plain, 0.15 * plain);
+
+    // A new limit counts even where the share of white is right.
+    peak.longest_exposure = plain / 2;
+    ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
+    EXPECT_NEAR(findExposure(), plain / 2, 0.05 * plain);
+}
+
 // Network boards measure by themselves, before the conversion.
 TEST_P(AutomaticsOf, PicturesBecomeBrightAndGreyWhateverIsDoneToThem)
 {
@@ -713,7 +740,7 @@ TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
         std::vector<uint32_t> bins(clipped.Largest() + 1);
         clipped.Count(white, bins);
         EXPECT_EQ(bins.back(), 99U * height) << colorMode;
-        const Window negative(picture, RectOf(66, 30, 500, 500), {.negative = 0.0});
+        const Window negative(picture, RectOf(66, 30, 500, 500), {.negative = true, .fullLight = 0});
         negative.Count(white, bins);
         EXPECT_EQ(bins.front(), 99U * height) << colorMode;
         EXPECT_EQ(negative.CountWhite(white), 0U) << colorMode;

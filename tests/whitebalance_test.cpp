@@ -299,7 +299,7 @@ TEST(Brightness, OfANegativePictureFallsWithMoreLight)
     for (const int measured : {60, 140}) {
         CAutoContrastCtrl control;
         control.Begin(settings);
-        const auto adjustment = control.Regulate(settings, dials, measured, {.negative = 0.0});
+        const auto adjustment = control.Regulate(settings, dials, measured, {.negative = true});
         EXPECT_EQ(adjustment.exposure.value() < dials.exposure, measured < settings.reference);
         EXPECT_EQ(control.GetStatus().measured, measured);
         EXPECT_EQ(control.GetStatus().error, settings.reference - measured);

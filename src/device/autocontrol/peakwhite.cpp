@@ -74,8 +74,13 @@ double PeakWhite::NextExposure(double exposure, const Measurement &seen, const s
     const double lower = seen.excess < 0.03 * all ? 0.99 : seen.excess < 0.5 * all ? 0.75 : 0.5;
     const double factor = seen.excess < 0 ? seen.stretch : std::min(lower, fall);
     const double next = exposure * factor + (factor > 1 ? exposures.step : -exposures.step) / 2;
+    return Limited(next, exposures);
+}
+
+double PeakWhite::Limited(double exposure, const sensor::Range &exposures) const
+{
     const double max = longest == 0 ? exposures.max : std::min(longest, exposures.max);
-    return std::max({std::min(next, max), shortest, exposures.min});
+    return std::max({std::min(exposure, max), shortest, exposures.min});
 }
 
 // The dark picture shows how much more light it would need. If the bright one had much less than that, the
@@ -115,6 +120,9 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
                                             const sensor::Range &exposures)
 {
     const Trial here{exposure, exposures.step, seen};
+    // A limit that was set since counts even where the share is right.
+    if (const double limited = set.Limited(exposure, exposures); std::abs(limited - exposure) > here.step)
+        return limited;
     if (Rests(set, here)) return {};
     if (set.IsRight(seen)) {
         Rest(here);

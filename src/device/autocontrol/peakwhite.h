@@ -36,6 +36,7 @@ struct PeakWhite {
     // With too much white the exposure becomes shorter at least by the factor fall.
     double NextExposure(double exposure, const Measurement &seen, const sensor::Range &exposures,
                         double fall = 1) const;
+    double Limited(double exposure, const sensor::Range &exposures) const; // brought inside all limits
 };
 
 // Closes in on the exposure between too little and too much white, and comes to rest where none is right.

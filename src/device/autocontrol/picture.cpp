@@ -9,12 +9,11 @@ using formats::PixelLayout;
 
 Window::Window(const Image &picture, const std::optional<Rect> &area, const Rendering &rendering)
     : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
-      pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch), white(Largest())
+      pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
 {
-    if (rendering.negative) {
-        flip = white;
-        white = std::max(static_cast<uint32_t>((1 - *rendering.negative) * white), 1U);
-    }
+    const double level = rendering.negative ? 1 - rendering.fullLight : rendering.fullLight;
+    white = std::max(static_cast<uint32_t>(level * Largest()), 1U);
+    if (rendering.negative) flip = Largest();
     const Rect &whole = picture.frame.area;
     if (layout.family == PixelLayout::None || layout.family == PixelLayout::Jpeg) return;
     if (colorMode & VX_CM_PLANAR) {
@@ -163,13 +162,16 @@ template <class Element, class IsWhite> uint64_t Window::CountElements(int chann
 
 template <class Element> uint64_t Window::CountWhiteElements(int channel) const
 {
-    const auto all = static_cast<Element>(Largest()), max = static_cast<Element>(flip - white);
-    if (!flip)
+    const auto all = static_cast<Element>(Largest()), turned = static_cast<Element>(all ^ flip),
+               max = static_cast<Element>(all - white);
+    if (white == all && !flip) // the usual case needs no comparisons
         return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
             return Element(red & green & blue & all) == all;
         });
+    // Vector instructions find the largest of three faster than the smallest.
+    const auto missing = [=](Element value) { return static_cast<Element>((value & all) ^ turned); };
     return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
-        return std::max({Element(red & all), Element(green & all), Element(blue & all)}) <= max;
+        return std::max({missing(red), missing(green), missing(blue)}) <= max;
     });
 }
 

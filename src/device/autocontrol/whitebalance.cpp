@@ -141,7 +141,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::RegulateNegative(Settings settings, const C
     for (double &mean : means) mean = 255 - mean;
     settings.offsetRed *= -1;
     settings.offsetBlue *= -1;
-    rendering.negative.reset();
+    rendering.negative = false;
     invert();
     const Adjustment adjustment = Regulate(settings, colors, dials, means, rendering);
     invert();

@@ -5,18 +5,22 @@
 
 namespace {
 
-// What a curve makes of the most light, if it falls. In samples of 8 bits that is not quite its end.
-std::optional<double> NegativeOf(const renderer::Toning &toning)
+// What a curve and a gamma make of the light. In samples of 8 bits the most light isn't quite at their end.
+autocontrol::Rendering RenderingOf(const renderer::Toning &toning)
 {
     constexpr size_t pieces = renderer::Curve::pieces;
     constexpr double max = 255 / 256.0, partOfLastPiece = max * pieces - (pieces - 1);
-    if (!toning.curve) return {};
-    double level = 0;
-    for (const renderer::Curve::Channel &channel : toning.curve->WithGamma(toning.gamma).channels) {
-        if (channel.back() >= channel.front()) return {};
-        level = std::max(level, std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece));
+    if (toning == renderer::Toning()) return {};
+    const renderer::Curve &curve = toning.curve ? *toning.curve : *renderer::Curve::Straight();
+    bool falls = true;
+    double least = 1, most = 0;
+    for (const renderer::Curve::Channel &channel : curve.WithGamma(toning.gamma).channels) {
+        const double level = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
+        falls &= channel.back() < channel.front();
+        most = std::max(most, level);
+        if (level > 0) least = std::min(least, level); // a curve may leave colours out
     }
-    return level;
+    return {.negative = falls, .fullLight = falls ? most : least};
 }
 
 } // namespace
@@ -37,11 +41,8 @@ void CDevice::UpdateConditions()
     next.gainRests = otherGains || sequenced & VX_SEQUENCER_EXPOSURE ||
                      std::ranges::any_of(now.alternating.InUse(), &sensor::AlternatingArea::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
-    next.pictures.negative = NegativeOf(colors.curve.ForCamera());
     const renderer::Toning toning = colors.curve.ForConversion();
-    const bool raw =
-        formats::LayoutOf(capture.GetColorMode()).raw; // the conversion leaves such samples alone
-    if (const auto negative = NegativeOf(toning); negative && !raw) next.pictures.negative = negative;
+    next.pictures = RenderingOf(toning != renderer::Toning() ? toning : colors.curve.ForCamera());
     next.pictures.correction = colors.correction.Current();
     // Boards add up red, green and blue alike. In grey, raw and YCbCr pictures green counts more.
     const formats::PixelLayout &layout = formats::LayoutOf(shown);
