@@ -355,15 +355,30 @@ TEST_F(Automatics, EndTogetherAtTheReference)
     }
 }
 
-// Each colour gain of this sensor changes the brightness by much, and the next exposure the colours.
+// Each colour gain of these sensors changes the brightness by much, and the next exposure the colours.
 TEST_F(Automatics, DoNotChaseOneAnother)
 {
-    Start("Sensor=17\nPicture=white\nLight=0.797 1 1.120\n");
-    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_WHITE_BALANCE, VX_WHITE_BALANCE_BY_GAINS), 0);
-    Take(250);
-    const auto reached = Settings().sensor;
-    Take(40);
-    EXPECT_TRUE(Settings().sensor == reached);
+    constexpr struct {
+        const char *camera;
+        int saturation;
+    } cases[] = {{"Sensor=17\nPicture=white\nLight=0.797 1 1.120\n", 100},
+                 {"Sensor=47\nPicture=white\nLight=4.25 4.8 5.81\n", 141}};
+    Connect(std::string("[Camera1]\nPace=free\n") + cases[0].camera + "[Camera2]\nPace=free\n" +
+            cases[1].camera);
+    for (const auto &[camera, saturation] : cases) {
+        SCOPED_TRACE(camera);
+        handle = 0;
+        Open();
+        ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1, nullptr) |
+                      vx_SetSaturation(handle, saturation, saturation),
+                  0);
+        ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_WHITE_BALANCE, VX_WHITE_BALANCE_BY_GAINS),
+                  0);
+        Take(250);
+        const auto reached = Settings().sensor;
+        Take(40);
+        EXPECT_TRUE(Settings().sensor == reached);
+    }
 }
 
 // A free camera is far ahead of this program, with pictures from before.

@@ -292,6 +292,18 @@ TEST_F(WhiteBalance, RestsUnderEveryLight)
     }
 }
 
+TEST_F(WhiteBalance, FollowsALampThatChangesOftenAndByLittle)
+{
+    settings.type = CAutoWBCtrl::byGains;
+    level = 150;
+    Begin();
+    for (int change = 0; change <= 13; change++) {
+        light[0] = change % 2 ? 1.045 : 1;
+        Run(60);
+        EXPECT_LT(Tint(), 4) << change;
+    }
+}
+
 TEST(Brightness, OfANegativePictureFallsWithMoreLight)
 {
     const CAutoContrastCtrl::Settings settings{.exposure = true, .reference = 100};

@@ -12,6 +12,10 @@ enum Color : size_t { red, green, blue };
 // Settings::once ends after so many steps in a row with settled gains; by temperature after so many in all.
 constexpr int onceSteps = 12;
 constexpr int maxReversals = 10; // of gains that follow one another, and might go round in circles
+// The exposure follows the gains that a search has found, and may show them in other colours, so that the
+// next search begins. In the light of one lamp each therefore waits four times as long as the last one, in
+// steps with a tint. Steps at rest make the next wait shorter.
+constexpr int leastPatience = 64, maxPatience = 4096, forgottenAtRest = 8;
 
 // A picture that is too dark or burnt out says nothing about its light. The limits are wider by one if
 // pictures with the same dials have shown the light before.
@@ -36,6 +40,23 @@ Rgb Uncorrected(const Rgb &means, const renderer::Matrix &correction)
     return light;
 }
 
+// The colours of the lamp, whatever gains and correction a picture of it has.
+Rgb LampOf(const Rgb &seen, const ColorGains &colors, const sensor::Gains &gains,
+           const renderer::Matrix &correction)
+{
+    Rgb lamp = Uncorrected(seen, correction);
+    for (const Color color : {red, green, blue}) lamp[color] /= colors.Factor(color, gains);
+    return lamp;
+}
+
+// Pictures tell the colours of a lamp to a few hundredths; its brightness doesn't count.
+bool AreAlike(const Rgb &lamp, const Rgb &other)
+{
+    const auto [min, max] =
+        std::minmax({lamp[red] / other[red], lamp[green] / other[green], lamp[blue] / other[blue]});
+    return max < 1.06 * min;
+}
+
 // More than the least gain would only amplify noise, so one of the colours has it.
 bool HasMin(const sensor::Gains &gains, int min)
 {
@@ -45,18 +66,16 @@ bool HasMin(const sensor::Gains &gains, int min)
 // By how much a gain's factor has to change before the light becomes grey: all colours come up to the one
 // that is brightest with the least gain. They meet one that can't come up so far half way.
 int64_t MissingFactor(size_t color, const CAutoWBCtrl::Settings &settings, const ColorGains &colors,
-                      const sensor::Gains &gains, const Rgb &light)
+                      const sensor::Gains &gains, const Rgb &lamp)
 {
     double brightest = 0, reachable = 255;
     for (const Color other : {red, green, blue}) {
         const GainTable &table = colors.tables[other];
-        const double unamplified = light[other] / colors.Factor(other, gains);
-        brightest = std::max(brightest, unamplified * table[settings.gainMin]);
-        reachable = std::min(reachable, unamplified * table[settings.gainMax]);
+        brightest = std::max(brightest, lamp[other] * table[settings.gainMin]);
+        reachable = std::min(reachable, lamp[other] * table[settings.gainMax]);
     }
-    const int factor = colors.Factor(color, gains);
     const double level = std::midpoint(brightest, std::min(brightest, reachable));
-    return std::llround(factor * level / light[color]) - factor;
+    return std::llround(level / lamp[color]) - colors.Factor(color, gains);
 }
 
 } // namespace
@@ -66,6 +85,7 @@ CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains
     active = red;
     onceCounter = 0;
     searched = false;
+    patience = waited = 0;
     if (settings.type == byTemperature) {
         ColorTemperature &temperature = dials.temperature;
         temperature.kelvin = std::max(temperature.kelvin, GetMinKelvin(colors, temperature.rgbModel));
@@ -122,11 +142,24 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::Regulate(const Settings &settings, const Co
             search.over = (search.reversals += maxReversals / 2) >= maxReversals;
         return {best};
     }
-    // What the gains couldn't take out of a tint wavers with the brightness.
-    if (search.over && seen.TintAgainst(*search.best) >
-                           std::max(settings.hysteresis + 1.0, search.best->Tint() / (stepsGains ? 4 : 8)))
-        Wake();
-    return stepsGains ? StepGains(settings, colors, dials, seen, rendering.correction)
+    const Rgb lamp = LampOf(seen.colors, colors, dials.gains, rendering.correction);
+    if (search.over) {
+        // What the gains couldn't take out of a tint wavers with the brightness.
+        const double tolerance =
+            std::max(settings.hysteresis + 1.0, search.best->Tint() / (stepsGains ? 4 : 8));
+        const bool hasTint = seen.TintAgainst(*search.best) > tolerance;
+        const bool isNew = best != dials || !AreAlike(lamp, searchedLamp);
+        if (!hasTint) {
+            patience = std::max(patience - forgottenAtRest, 0);
+            waited = 0;
+        } else if (isNew || waited++ >= patience) {
+            patience = isNew ? 0 : std::clamp(4 * patience, leastPatience, maxPatience);
+            waited = 0;
+            searchedLamp = lamp;
+            Wake();
+        }
+    }
+    return stepsGains ? StepGains(settings, colors, dials, seen, lamp)
                       : StepTemperature(settings, colors, dials, means, seen);
 }
 
@@ -175,8 +208,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, c
 }
 
 CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors,
-                                               Dials dials, const Measurement &seen,
-                                               const renderer::Matrix &correction)
+                                               Dials dials, const Measurement &seen, const Rgb &lamp)
 {
     constexpr double kpMin = 0.05, kpMax = 0.5;
     constexpr int all = 3, maxArrived = 3 * all;
@@ -191,10 +223,9 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const C
         if (!search.best || (hasMin && seen.Tint() < search.best->Tint())) search.best = seen;
 
         // White only means that there is at least so much of a colour.
-        const int64_t missing =
-            channels[color].measured > 250
-                ? -table[gain] / 3
-                : MissingFactor(color, settings, colors, dials.gains, Uncorrected(seen.colors, correction));
+        const int64_t missing = channels[color].measured > 250
+                                    ? -table[gain] / 3
+                                    : MissingFactor(color, settings, colors, dials.gains, lamp);
         const int nearest = std::clamp(table.Nearest(table[gain] + missing), min, max);
         search.arrived = table[nearest] == table[gain] ? search.arrived + 1 : 0;
         gain = std::clamp(gain, min, max);

@@ -83,7 +83,7 @@ private:
     Adjustment StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
                                const Measurement &seen);
     Adjustment StepGains(const Settings &settings, const ColorGains &colors, Dials dials,
-                         const Measurement &seen, const renderer::Matrix &correction);
+                         const Measurement &seen, const Rgb &lamp);
     Adjustment RegulateNegative(Settings settings, const ColorGains &colors, const Dials &dials, Rgb means,
                                 Rendering rendering);
     Dials BestDials(const Dials &now) const; // the present dials if no best ones are known yet
@@ -92,6 +92,9 @@ private:
     std::array<CAutoRegulator, 3> regulators;
     Search search;
     bool searched = false;
+    Rgb searchedLamp{1, 1, 1}; // the light of the last search
+    int patience = 0;          // steps with a tint that pass before the next search in the same light
+    int waited = 0;            // such steps until now
     std::optional<size_t> active;
     int onceCounter = 0;
 };
