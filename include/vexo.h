@@ -1565,8 +1565,10 @@ enum {
 /* Switches and tunes the automatics, by value1 alone unless stated otherwise. They work while pictures are
  * captured, and measure where VX_AOI_SET_BRIGHTNESS_AREA and VX_AOI_SET_WHITE_BALANCE_AREA say. They pause,
  * and "once" waits, while frames are taken with other values: all during a test image, exposure and gain
- * while a sequencer or a detached VxAlternatingArea has its own, exposure with a synchronous trigger. They
- * can't work with a curve that shows one colour alone, nor white balance with a saturation of 0. */
+ * while a sequencer or a detached VxAlternatingArea has its own, exposure with a synchronous trigger. While a
+ * sequencer moves the area between places of different brightness, the exposure follows each, and "once"
+ * waits. The automatics can't work with a curve that shows one colour alone, nor white balance with a
+ * saturation of 0. */
 VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2);
 
 enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
