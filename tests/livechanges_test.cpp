@@ -140,6 +140,10 @@ TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
     }
     VxPoint place = last;
     ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
+    // On a busy machine, many frames from before the move may still wait to be delivered.
+    const uint64_t now = oslib::FileTime(std::chrono::system_clock::now());
+    const ImageStore &images = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
+    while (images.Find(id)->frame.systemTime < now) ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
     ExpectFrames();
     ExpectFrames();
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
