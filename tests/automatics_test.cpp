@@ -78,6 +78,25 @@ protected:
         return sum / (width * height);
     }
     double Brightness() { return (Mean(0) + Mean(1) + Mean(2)) / 3; }
+    double FindPeakWhite() // the exposure
+    {
+        VxPeakWhite peak{};
+        peak.version = 1;
+        EXPECT_EQ(Call(VX_AUTO_PEAK_GET, peak), 0);
+        peak.skip = 0;
+        EXPECT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
+        EXPECT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+        EXPECT_TRUE(TakeUntil(60, [&] { return !Settings().automatics.peakWhite.mode; }));
+        return Settings().sensor.exposure;
+    }
+    void SetCurve(std::array<double, 3> ends) // of straight lines for red, green and blue
+    {
+        VxCurve curve{};
+        for (size_t color = 0; color < ends.size(); color++)
+            for (int i = 0; i < VX_CURVE_VALUES; i++)
+                curve.values[color][i] = ends[color] * ((i + 1) / 2) / (VX_CURVE_VALUES / 2);
+        ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, curve) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U), 0);
+    }
 
     char *pixels = nullptr;
     int32_t id = 0;
@@ -204,28 +223,29 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
 TEST_P(AutomaticsOf, PeakWhiteIsWhatACurveMakesOfTheMostLight)
 {
     Start(GetParam() + "Light=4 4 4\n");
+    const double plain = FindPeakWhite();
+    SetCurve({0.7, 0.7, 0.7});
+    EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
+
+    // A new limit counts even where the share of white is right.
     VxPeakWhite peak{};
     peak.version = 1;
     ASSERT_EQ(Call(VX_AUTO_PEAK_GET, peak), 0);
-    peak.skip = 0;
-    ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
-    const auto findExposure = [&] {
-        EXPECT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
-        EXPECT_TRUE(TakeUntil(60, [&] { return !Settings().automatics.peakWhite.mode; }));
-        return Settings().sensor.exposure;
-    };
-    const double plain = findExposure();
-    VxCurve curve{};
-    curve.channels_equal = 1;
-    for (int i = 0; i < VX_CURVE_VALUES; i++)
-        curve.values[0][i] = 0.7 * ((i + 1) / 2) / (VX_CURVE_VALUES / 2);
-    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, curve) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U), 0);
-    EXPECT_NEAR(findExposure(), plain, 0.15 * plain);
-
-    // A new limit counts even where the share of white is right.
     peak.longest_exposure = plain / 2;
     ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
-    EXPECT_NEAR(findExposure(), plain / 2, 0.05 * plain);
+    EXPECT_NEAR(FindPeakWhite(), plain / 2, 0.05 * plain);
+}
+
+TEST_F(Automatics, PeakWhiteOfAMonoSensorGoesByTheCurveOfRed)
+{
+    Start("Sensor=18\nLight=4 4 4\n");
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8) |
+                  vx_AllocImageMem(handle, width, height, 8, &pixels, &id) |
+                  vx_SetActiveImageMem(handle, pixels, id),
+              0);
+    const double plain = FindPeakWhite();
+    SetCurve({1, 0.3, 0.3});
+    EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
 }
 
 // Network boards measure by themselves, before the conversion.

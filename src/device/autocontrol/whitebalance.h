@@ -92,7 +92,7 @@ private:
     std::array<CAutoRegulator, 3> regulators;
     Search search;
     bool searched = false;
-    Rgb searchedLamp{1, 1, 1}; // the light of the last search
+    Rgb searchedLamp{1, 1, 1}; // the light in which a tint last began a search
     int patience = 0;          // steps with a tint that pass before the next search in the same light
     int waited = 0;            // such steps until now
     std::optional<size_t> active;

@@ -2,19 +2,22 @@
 #include "device/device.h"
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace {
 
 // What a curve and a gamma make of the light. In samples of 8 bits the most light isn't quite at their end.
-autocontrol::Rendering RenderingOf(const renderer::Toning &toning)
+// With one table, as for grey pictures of a mono sensor, only the curve of red acts.
+autocontrol::Rendering RenderingOf(const renderer::Toning &toning, uint32_t tables)
 {
     constexpr size_t pieces = renderer::Curve::pieces;
     constexpr double max = 255 / 256.0, partOfLastPiece = max * pieces - (pieces - 1);
     if (toning == renderer::Toning()) return {};
-    const renderer::Curve &curve = toning.curve ? *toning.curve : *renderer::Curve::Straight();
+    const renderer::Curve curve =
+        (toning.curve ? toning.curve : renderer::Curve::Straight())->WithGamma(toning.gamma);
     bool falls = true;
     double least = 1, most = 0;
-    for (const renderer::Curve::Channel &channel : curve.WithGamma(toning.gamma).channels) {
+    for (const renderer::Curve::Channel &channel : std::span(curve.channels).first(tables == 1 ? 1 : 3)) {
         const double level = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
         falls &= channel.back() < channel.front();
         most = std::max(most, level);
@@ -42,7 +45,10 @@ void CDevice::UpdateConditions()
                      std::ranges::any_of(now.alternating.InUse(), &sensor::AlternatingArea::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
     const renderer::Toning toning = colors.curve.ForConversion();
-    next.pictures = RenderingOf(toning != renderer::Toning() ? toning : colors.curve.ForCamera());
+    const VxLutSupport &tables = colors.curve.GetPlan().support;
+    next.pictures = toning != renderer::Toning()
+                        ? RenderingOf(toning, tables.conversion_channels)
+                        : RenderingOf(colors.curve.ForCamera(), tables.camera_channels);
     next.pictures.correction = colors.correction.Current();
     // Boards add up red, green and blue alike. In grey, raw and YCbCr pictures green counts more.
     const formats::PixelLayout &layout = formats::LayoutOf(shown);
