@@ -296,6 +296,36 @@ TEST_P(AutomaticsOf, GreyPicturesBecomeAsBrightAsOthers)
     EXPECT_NEAR(uint8_t(pixels[width * height / 2]), 128, 6);
 }
 
+// The conversion leaves out a curve where it passes on raw samples.
+TEST_P(AutomaticsOf, GreyAndRawDisplaysAreExposedLikeSuchPictures)
+{
+    XServer server;
+    Start(GetParam() + "Light=5 1 2\nPicture=white\n");
+    VxCurvePreset negative{};
+    negative.number = VX_CURVE_NEGATIVE;
+    ASSERT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_LOCATION, uint32_t(VX_LUT_LOCATION_CONVERSION)) |
+                  Set(vx_LUT, VX_LUT_SET_CURVE, negative) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U),
+              0);
+    const auto findExposure = [&] {
+        EXPECT_EQ(vx_SetExposureTime(handle, 0.5, nullptr), 0);
+        EXPECT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+        EXPECT_TRUE(TakeUntil(80, [&] { return !Get(VX_AUTO_GET_EXPOSURE); }));
+        return Settings().sensor.exposure;
+    };
+    CameraApiLock(int(handle))->display.SetWindow(server.OpenWindow(width, height));
+    std::array<double, 2> shown;
+    for (size_t i = 0; const int what : {VX_DISPLAY_GRAY, VX_DISPLAY_RAW}) {
+        ASSERT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL | what), 0);
+        shown[i++] = findExposure();
+    }
+    ASSERT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BITMAP), 0);
+    for (size_t i = 0; const int mode : {VX_CM_MONO8, VX_CM_SENSOR_RAW8}) {
+        ASSERT_EQ(vx_SetColorMode(handle, mode), 0);
+        EXPECT_NEAR(shown[i++] / findExposure(), 1, 0.1) << mode;
+    }
+}
+
 // The longest exposure may be too short, and others may jump over the share.
 TEST_P(AutomaticsOf, PeakWhiteOnceEndsUnderEveryLight)
 {

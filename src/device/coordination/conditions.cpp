@@ -44,16 +44,17 @@ void CDevice::UpdateConditions()
     next.gainRests = otherGains || sequenced & VX_SEQUENCER_EXPOSURE ||
                      std::ranges::any_of(now.alternating.InUse(), &sensor::AlternatingArea::detached);
     next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
-    const renderer::Toning toning = colors.curve.ForConversion();
+    const formats::PixelLayout &layout = formats::LayoutOf(shown);
+    const renderer::Toning toning = // the conversion leaves raw samples alone
+        layout.raw ? renderer::Toning() : colors.curve.ForConversion();
     const VxLutSupport &tables = colors.curve.GetPlan().support;
     next.pictures = toning != renderer::Toning()
                         ? RenderingOf(toning, tables.conversion_channels)
                         : RenderingOf(colors.curve.ForCamera(), tables.camera_channels);
     next.pictures.correction = colors.correction.Current();
     // Boards add up red, green and blue alike. In grey, raw and YCbCr pictures green counts more.
-    const formats::PixelLayout &layout = formats::LayoutOf(shown);
     const bool weighted =
-        sensor->Chip().IsColor() && (layout.family == layout.Grey || layout.family == layout.YCbCr);
+        sensor->Chip().IsColor() && (!autocontrol::HasColors(shown) || layout.family == layout.YCbCr);
     next.byBoard =
         !weighted && next.pictures.correction == renderer::identity && toning == renderer::Toning();
     automatics.OnConditionsChanged(next);
