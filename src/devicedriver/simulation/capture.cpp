@@ -14,6 +14,7 @@ namespace {
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
 const oslib::Clock::time_point clockStart = oslib::Clock::now();
 const uint64_t fileTimeAtStart = oslib::FileTime(system_clock::now());
+constexpr milliseconds betweenLooks = 100ms; // for what wakes nobody: the camera goes, a message is due
 
 uint64_t Ticks(oslib::Clock::time_point time)
 {
@@ -84,7 +85,7 @@ Capture::Ending Capture::Run()
             sent = 0;
             camera.Unplug();
         }
-        if (!camera.IsPlugged()) {
+        if (event == Event::Unplugged || !camera.IsPlugged()) {
             // No later frame can carry this number.
             if (missed) FinishWithoutSlot(framestatus::transferFailure | std::min(missed, 0xFFFFu) << 8);
             queue.completed->Set(); // a thread that waits for a frame learns that the camera went
@@ -130,6 +131,7 @@ Capture::Event Capture::Wait(Time until)
     const bool external = trigger && trigger != configuration.softwareTrigger;
     for (;;) {
         if (stopping) return Event::Stopped;
+        if (!camera.IsPlugged()) return Event::Unplugged;
         camera.stream.Beat();
         const Time now = oslib::Clock::now();
         if (forTrigger ? triggers > 0 : now >= until) return Event::Frame;
@@ -137,7 +139,7 @@ Capture::Event Capture::Wait(Time until)
         const auto timeout = forTrigger == external ? Timeout() : std::nullopt;
         const Time limit = start + timeout.value_or(hours(1));
         if (timeout && now >= limit) return Event::Timeout;
-        const Time next = std::min({until, limit, now + Stream::betweenMessages});
+        const Time next = std::min({until, limit, now + betweenLooks});
         wake.WaitFor(duration_cast<microseconds>(next - now) + microseconds(1));
     }
 }

@@ -21,7 +21,7 @@ public:
     uint32_t Bandwidth(); // MiB a second of live frames at the sensor's rate
 
 private:
-    enum class Event { Frame, Timeout, Stopped };
+    enum class Event { Frame, Timeout, Stopped, Unplugged };
     using Time = oslib::Clock::time_point;
 
     Status Apply(const devicedriver::CaptureConfiguration &next, devicedriver::Request request) override;
