@@ -5,8 +5,7 @@
 #include <vexo.h>
 #include <xcb/xcb.h>
 
-/* The documents wait for a picture as long as a camera may take. Here it shares the machine with other tests.
- */
+/* The documents wait as long as a camera may take. Here it shares the machine with other tests. */
 enum { PATIENCE = 50000 };
 
 static int WaitForEvent(uint32_t camera, uint32_t command, void *record, uint32_t size)
