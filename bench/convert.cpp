@@ -173,7 +173,7 @@ void Measure(benchmark::State &state, const Kind &kind, const InstructionSet &se
     if (kind.rival) state.counters["of_opencv"] = ours.seconds / rival.seconds;
 }
 
-enum class Known { listed, kept, foundAnew };
+enum class Known { listed, kept, foundAgain };
 
 // The correction of 1000 hot pixels in a quiet picture; "conversions" is its time as a part of the first
 // kind's.
@@ -196,7 +196,7 @@ void MeasureHotPixels(benchmark::State &state, const InstructionSet &set, Known 
         original.copyTo(frame);
         state.SetIterationTime(ours.Once([&] {
             if (known == Known::listed) return CorrectFrame(samples, repairs);
-            adaptive.Correct(samples, {.find = known == Known::foundAnew});
+            adaptive.Correct(samples, {.find = known == Known::foundAgain});
         }));
         bare.Time(conversion);
     }
@@ -234,7 +234,7 @@ const bool registered = [] {
             ->UseManualTime()
             ->Iterations(20);
     for (const auto &[known, kind] :
-         {std::pair(Known::listed, "listed/"), {Known::kept, "kept/"}, {Known::foundAnew, "found anew/"}})
+         {std::pair(Known::listed, "listed/"), {Known::kept, "kept/"}, {Known::foundAgain, "found again/"}})
         for (const InstructionSet &set : InstructionSets()) {
             const std::string name = std::string("Hot pixels, ") + kind + set.name;
             benchmark::RegisterBenchmark(name.c_str(), MeasureHotPixels, set, known)

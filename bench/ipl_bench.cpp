@@ -47,7 +47,7 @@ void BesideOutsideLibrary(benchmark::State &state)
         whole = std::min(whole, MicrosecondsOf([&] { engine.ConvertImage(image); }));
     }
     state.counters["outside_us"] = bare;
-    state.counters["beside_us"] = whole - bare;
+    state.counters["besides_us"] = whole - bare;
 }
 BENCHMARK(BesideOutsideLibrary)->Args({32, 16})->Args({256, 128})->Unit(benchmark::kMicrosecond);
 

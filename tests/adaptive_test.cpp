@@ -109,7 +109,7 @@ template <class Sample> size_t Compare(Plain plain, int oneIn)
     return plain.clusters.size();
 }
 
-TEST(AdaptiveHotPixels, FollowThePlainRulesOnEveryLevel)
+TEST(AdaptiveHotPixels, FollowThePlainRulesWithEveryInstructionSet)
 {
     for (const bool bayer : {false, true})
         for (const int bits : {8, 10, 12}) {

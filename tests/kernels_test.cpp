@@ -472,7 +472,7 @@ TEST(KernelNumbers, DependOnTheRegister)
     EXPECT_EQ(target, (std::vector<uint16_t>{1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 1, 1, 1, 1}));
 }
 
-INSTANTIATE_TEST_SUITE_P(Level, Kernels,
+INSTANTIATE_TEST_SUITE_P(InstructionSet, Kernels,
                          testing::ValuesIn(InstructionSets().begin(), InstructionSets().end()),
                          [](const auto &info) {
                              std::string name = info.param.name;

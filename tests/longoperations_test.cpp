@@ -42,7 +42,7 @@ protected:
     CDevice::Settings Settings() const { return CameraApiLock(static_cast<int>(handle))->GetSettings(); }
     int Run() const { return GetParam()(handle); }
     // Runs the operation, and something else while it has the camera.
-    int RunBeside(const std::function<void()> &action) const
+    int RunMeanwhile(const std::function<void()> &action) const
     {
         int result = -7;
         std::thread operation([&] { result = Run(); });
@@ -68,7 +68,7 @@ TEST_P(ThreadsLongOperation, OutlivedByLivePictureAndSettingsWhenTheCameraIsUnpl
     CDevice::Settings expected = Settings();
     int change = -7;
     std::thread other;
-    const int result = RunBeside([&] {
+    const int result = RunMeanwhile([&] {
         other = std::thread([&] { change = vx_SetFrameRate(handle, 5, nullptr); });
         CCameraList::Instance().Reenumerate(camera->GetDeviceId());
     });
@@ -89,7 +89,7 @@ TEST_P(ThreadsLongOperation, EndsAtOnceWhenTheCameraIsClosed)
     Open();
     oslib::ScalePauses(1);
     const oslib::CCounter time;
-    EXPECT_EQ(RunBeside([this] { EXPECT_EQ(vx_ExitCamera(handle), 0); }), VX_CANCELLED);
+    EXPECT_EQ(RunMeanwhile([this] { EXPECT_EQ(vx_ExitCamera(handle), 0); }), VX_CANCELLED);
     EXPECT_LT(time.ElapsedMs(), 15'000u); // a single trial of the search takes 20 s
 }
 

@@ -231,7 +231,7 @@ int vx_IpConfig(int32_t device_id, VxMac mac, uint32_t command, void *parameter,
         };
         if (device_id >= static_cast<int32_t>(TechnologyOf(Technology::Talvo).idBase))
             return ask(Technology::Talvo);
-        // A MAC address doesn't tell which driver has the camera.
+        // A MAC address doesn't show which driver has the camera.
         const KEM_RETURN_CODE code = CodeOf([&] { ask(Technology::Network); });
         if (device_id == VX_BY_MAC && code == error::noCamera) return ask(Technology::Talvo);
         Require(code == error::none, code);

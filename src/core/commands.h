@@ -1,5 +1,5 @@
 // Tables for calls that take a command number, a record and its size. A row is made from a function, whose
-// parameters tell what record the command takes; so no function sees a record that is missing or too short.
+// parameters say what record the command takes; so no function sees a record that is missing or too short.
 #pragma once
 #include "core/errors.h"
 #include <algorithm>

@@ -95,7 +95,7 @@ public:
     const KEM_RETURN_CODE code;
 };
 
-// The error log tells where a failure arose.
+// The error log shows where a failure arose.
 using Where = std::source_location;
 [[noreturn]] void Fail(KEM_RETURN_CODE code, Where where = Where::current());
 

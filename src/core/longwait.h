@@ -42,8 +42,8 @@ template <class Condition> bool LongWait(std::condition_variable &changed, std::
     const MayBeCancelled mayBeCancelled;
     const auto end = limit ? Clock::now() + *limit : Clock::time_point::max();
     for (;;) {
-        const auto patience = InsideCallback::WaitLimit();
-        const auto look = patience ? std::min(end, Clock::now() + *patience) : end;
+        const auto callbackLimit = InsideCallback::WaitLimit();
+        const auto look = callbackLimit ? std::min(end, Clock::now() + *callbackLimit) : end;
         if (changed.wait_until(lock, look, condition)) return true;
         if (look == end) return false;
         lock.unlock(); // the question takes a lock of its own

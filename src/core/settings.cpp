@@ -121,11 +121,6 @@ Ini::Ini(const std::filesystem::path &path, Repeated keys) : Ini()
 
 Ini::~Ini() = default;
 
-void Ini::Read(std::string_view text)
-{
-    Require(content->LoadData(text.data(), text.size()) >= 0, error::unspecified);
-}
-
 std::vector<std::string> Ini::Sections() const
 {
     CSimpleIniA::TNamesDepend sections;

@@ -39,7 +39,6 @@ public:
     explicit Ini(const std::filesystem::path &path, Repeated keys = Repeated::Last);
     ~Ini();
 
-    void Read(std::string_view text);
     std::vector<std::string> Sections() const;                // in the file's order
     std::vector<std::string> Keys(const char *section) const; // in the file's order
     std::optional<std::string> Get(const char *section, const char *key) const;

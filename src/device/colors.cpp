@@ -179,7 +179,7 @@ void Colors::UpdateCurve()
 {
     const CurveFacts facts = GetCurveFacts();
     const CurvePlan plan = PlanCurve(curve.GetSettings(), facts);
-    const auto follow = [&] {
+    const auto update = [&] {
         const KEM_RETURN_CODE code = CodeOf([&] { curve.ApplyPlan(plan, facts, camera.driver); });
         OnCurveApplied();
         Require(code == error::none, code);
@@ -187,5 +187,5 @@ void Colors::UpdateCurve()
     // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.
     constexpr uint32_t both = VX_LUT_IN_CAMERA | VX_LUT_IN_CONVERSION;
     const bool moves = ((plan.state.flags | curve.GetPlan().state.flags) & both) == both;
-    moves ? camera.WithCaptureStopped(follow) : follow();
+    moves ? camera.WithCaptureStopped(update) : update();
 }

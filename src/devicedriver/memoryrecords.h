@@ -34,7 +34,7 @@ struct BoardRecord {
 };
 static_assert(sizeof(BoardRecord) == memoryMap.board.size);
 
-// How the board is made.
+// The board's link to the computer, and its kind of memory.
 struct LinkRecord {
     uint32_t reserved1;
     uint32_t mode; // of the data link: 1, 3 full rate; 2 the second kind

@@ -115,7 +115,8 @@ void AutoControl::OnConditionsChanged(const Conditions &next)
     AwaitNewPicture();
 }
 
-// Without what rests. "once" waits until that goes on, and for the colours, which change the brightness.
+// The settings without the automatics that rest. "once" doesn't end while one rests, nor while the colours
+// are searched for, which changes the brightness.
 CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
 {
     CAutoContrastCtrl::Settings acting = settings.brightness;

@@ -69,8 +69,8 @@ CAutoContrastCtrl::Adjustment CAutoContrastCtrl::Regulate(const Settings &settin
     }
     status.measured = std::max(brightness, 1);
     status.error = settings.reference - status.measured;
-    lastMove.See(dials.exposure * dials.factors[dials.gain], status.measured,
-                 static_cast<int>(settings.hysteresis) + 1);
+    lastMove.Note(dials.exposure * dials.factors[dials.gain], status.measured,
+                  static_cast<int>(settings.hysteresis) + 1);
     status.byExposure = IsTurnOfExposure(settings, dials);
     Adjustment adjustment = status.byExposure ? StepExposure(settings, dials) : StepGain(settings, dials);
     if (status.byExposure && settings.gain) {
@@ -136,7 +136,7 @@ CAutoContrastCtrl::Adjustment CAutoContrastCtrl::StepGain(const Settings &settin
 
 // The light may have changed during a move. What the move did to the picture is trusted when the way back has
 // shown the same picture as before.
-void CAutoContrastCtrl::LastMove::See(double dial, int measured, int tolerance)
+void CAutoContrastCtrl::LastMove::Note(double dial, int measured, int tolerance)
 {
     const auto isAsIn = [=](const Trial &trial) {
         return dial == trial.dial && std::abs(measured - trial.measured) <= tolerance;

@@ -49,7 +49,7 @@ public:
 private:
     // What the last move of a dial did to the picture. The dial is exposure times gain.
     struct LastMove {
-        void See(double dial, int measured, int tolerance); // before each step
+        void Note(double dial, int measured, int tolerance); // before each step
         bool IsUndoneBy(double next, int reference) const;
 
         struct Trial {

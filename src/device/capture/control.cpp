@@ -318,7 +318,7 @@ bool CaptureControl::IsRunning() const
     return state == Running;
 }
 
-// So is a capture that could not be resumed, for instance because the camera went.
+// A capture that could not be resumed is idle, too, for instance because the camera went.
 bool CaptureControl::IsIdle() const
 {
     std::lock_guard lock(mutex);

@@ -15,7 +15,8 @@ namespace CapEng {
 
 inline constexpr uint32_t triggerCodeMask = 0xFFFF; // of the configuration's trigger word
 
-// What the driver asks of the rest of capture. Called on the two threads of CaptureControl.
+// What the driver asks of the rest of capture. Called on the two threads of CaptureControl; ResumeFrames also
+// by a caller whose configuration was refused, and by Exit.
 class ControlEvents {
 public:
     virtual ~ControlEvents() = default;

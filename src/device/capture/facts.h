@@ -45,7 +45,7 @@ class PictureObserver {
 public:
     virtual ~PictureObserver() = default;
     // Called on the frame thread when a picture is finished, and nobody else can change it yet: be brief, and
-    // wait for nothing. The flags (renderer::conversionflags) tell what the camera has measured by itself.
+    // wait for nothing. The flags (renderer::conversionflags) show what the camera has measured by itself.
     virtual void OnPicture(const Image &picture, uint32_t flags,
                            const renderer::CameraStatistics &byCamera) noexcept = 0;
 };

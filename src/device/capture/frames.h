@@ -59,9 +59,9 @@ public:
         FrameThread &frames;
         std::unique_lock<std::mutex> reclaiming;
     };
-    // To be called before the first step that can't be taken back. Two cameras whose callbacks call each
-    // other would wait for ever: so in a callback this fails with accessDenied, unless the thread rests soon.
-    // Callers that have passed may wait for it: later callbacks don't pass.
+    // To be called before the first step that can't be taken back. In a callback it fails with accessDenied
+    // unless the thread rests soon: two cameras whose callbacks call each other would wait for ever.
+    // Afterwards a Rest may wait without limit, as a callback that begins later fails here itself.
     void AwaitRest();
     bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
     Delivery delivery;

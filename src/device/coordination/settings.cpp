@@ -6,9 +6,9 @@
 template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit visit)
 {
     Require(self.sensor != nullptr, error::driverNotLoaded);
-    using Follow = void (*)(CDevice &);
-    const auto part = [&](auto &which, auto member, Follow follow = nullptr) {
-        visit(which, member, follow);
+    using Update = void (*)(CDevice &);
+    const auto part = [&](auto &which, auto member, Update update = nullptr) {
+        visit(which, member, update);
     };
     part(*self.colors.modes, &Settings::colorModes, [](CDevice &camera) { camera.colors.OnModeChanged(); });
     part(self.capture, &Settings::capture, [](CDevice &camera) { camera.OnTriggerChanged(); });
@@ -73,7 +73,7 @@ void CDevice::Replace(Settings next)
 void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
 {
     const Settings before = GetSettings();
-    const auto follow = [this](Settings next) {
+    const auto update = [this](Settings next) {
         Apply(std::move(next));
         sensor->OnColorMode();
         capture.ResendConfiguration();
@@ -87,12 +87,12 @@ void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
             load(next);
             sensor->AdoptCameraSettings();
             next.sensor = sensor->GetSettings();
-            follow(std::move(next));
+            update(std::move(next));
             blocker.ResumeOrThrow();
         },
         [&] {
             sensor->AdoptCameraSettings(); // the camera may have loaded a part
-            follow(before);
+            update(before);
         });
 }
 
@@ -151,11 +151,11 @@ void CDevice::Change(const std::function<void()> &change)
 void CDevice::Write(const Settings &next, Parts parts)
 {
     KEM_RETURN_CODE failure = error::none;
-    ForEachPart(*this, [&](auto &part, auto member, auto follow) {
+    ForEachPart(*this, [&](auto &part, auto member, auto update) {
         if (parts == Parts::Changed && part.GetSettings() == next.*member) return;
         const KEM_RETURN_CODE code = CodeOf([&] {
             part.Apply(next.*member);
-            if (follow) follow(*this);
+            if (update) update(*this);
         });
         if (failure == error::none) failure = code;
     });

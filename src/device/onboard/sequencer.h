@@ -66,7 +66,7 @@ public:
 
     Sequencer(CDriver &driver, std::unique_ptr<Camera> camera) : driver(driver), camera(std::move(camera)) {}
 
-    // The functions up to BatchChanges may be called for any camera, the others only if IsSupported().
+    // Only these may be called for any camera, the others only if IsSupported().
     bool IsSupported() const { return camera->BoardAbilities() & devicedriver::SequencerCommand::ability; }
     bool IsInUse() const { return state.mode != Mode::Off; }
     void SwitchOff();       // the sets stay
@@ -74,11 +74,11 @@ public:
     void OnSensorChanged(); // the sensor's settings have changed
     // Makes a change of several settings, and hears of it once.
     void BatchChanges(const std::function<void()> &change);
+    uint32_t RunningQuantities() const; // which frames take from the sets; 0: it doesn't run
 
     void Reset();
     void Switch(Mode mode, bool on); // Configuring and Running exclude each other
     bool Is(Mode mode) const { return state.mode == mode; }
-    uint32_t RunningQuantities() const; // which frames take from the sets; 0: it doesn't run
 
     void SelectSet(uint32_t index);
     uint32_t SelectedSet() const { return state.selected; }

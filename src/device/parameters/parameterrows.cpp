@@ -451,14 +451,14 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
     const Rect area = CompleteArea(set, step);
     const bool moved = std::exchange(next.area, area) != area;
     const sensor::Setup &before = set.before.sensor;
-    const bool reducedAnew = next.binning != before.binning || next.subsampling != before.subsampling;
+    const bool otherReduction = next.binning != before.binning || next.subsampling != before.subsampling;
     if (set.grid != GridOf(next.areas) || next.areas.brief != before.areas.brief ||
-        (reducedAnew && rules.AreStripes()))
+        (otherReduction && rules.AreStripes()))
         TakeGrid(next, set.grid, rules);
     else if (moved)
         next.areas.active = false;
     if (!next.areas.active && (next.areas.brief || before.areas.brief)) next.areas = {};
-    if (next.area != before.area || reducedAnew || next.scaler != before.scaler) next.requested.view = {};
+    if (next.area != before.area || otherReduction || next.scaler != before.scaler) next.requested.view = {};
     const uint32_t reduced = next.areas.brief ? 0 : next.binning.bits | next.subsampling.bits,
                    excluded = reduced | (next.mirror & present.Chip().Mirrors());
     Require(!next.areas.active || !excluded || rules.AreStripes(), error::notSupported);

@@ -20,6 +20,6 @@ void SaveToCamera(CDevice &camera);
 bool HasCameraSet(CDevice &camera);
 void EraseCameraSet(CDevice &camera);
 
-void LoadInitialSet(CDevice &camera); // when a camera is opened; parameterchoices.h tells which
+void LoadInitialSet(CDevice &camera); // when a camera is opened; parameterchoices.h says which
 
 } // namespace parameters

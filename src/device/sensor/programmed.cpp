@@ -271,7 +271,7 @@ void ProgrammedSensor::AdoptCameraSettings()
     Reprogram([this] { ReadBack(); }, Frames::RestartLive);
 }
 
-void ProgrammedSensor::AskForFrameRate(double fps)
+void ProgrammedSensor::RequestFrameRate(double fps)
 {
     Editable().frameRate = fps;
     ChooseFrameRate(fps);
@@ -279,7 +279,7 @@ void ProgrammedSensor::AskForFrameRate(double fps)
 
 void ProgrammedSensor::SetFrameRate(double fps)
 {
-    Reprogram([&] { AskForFrameRate(fps); }, Frames::KeepRunning);
+    Reprogram([&] { RequestFrameRate(fps); }, Frames::KeepRunning);
 }
 
 void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &check)
@@ -295,7 +295,7 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
             if (next.clockMHz && std::exchange(Editable().clockMHz, next.clockMHz) != next.clockMHz)
                 Resolve(Frames::RestartLive);
             check();
-            if (Current().frameRate != next.frameRate) AskForFrameRate(next.frameRate);
+            if (Current().frameRate != next.frameRate) RequestFrameRate(next.frameRate);
             // Resolve has fitted exposure and knee points into the old frame, or has scaled them with the
             // pixel clock.
             Editable().exposure = next.exposure;

@@ -110,7 +110,7 @@ private:
     virtual Setup &Editable() = 0;
     virtual void Load(const Settings &settings) = 0;
     void Reprogram(const Settings &before, const std::function<void()> &change, Frames frames);
-    void AskForFrameRate(double fps);
+    void RequestFrameRate(double fps);
     void RestoreRequested(); // frame rate and exposure become what was asked for
     void RecordOutcome();    // learns what came of them
     void CarryOut(Frames frames);

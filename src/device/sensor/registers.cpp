@@ -37,7 +37,7 @@ void RegisterCache::Send(std::span<const Register> registers, std::span<const Ti
             knownTimers[timer.number] = timer.value;
         }
         for (const Register &write : registers) {
-            // The cache says so. Asking the chip would not do, as an earlier write may still be on its way.
+            // Asked of the cache, not of the chip, as an earlier write may still be on its way.
             if (Holds(write)) continue;
             const uint32_t ones = wiring.Ones(write.count), kept = ones & ~write.mask;
             const uint32_t others = kept ? Read(write.address, write.count) & kept : 0;

@@ -65,7 +65,7 @@ public:
         now.frameTime = std::max(Word(at::frameLength) * line, now.exposure);
         now.triggeredTime = now.exposure + (Word(at::height) + Word(at::minBlank)) * line;
         now.sensitivity = 0.6; // small pixels
-        LookAtWindow(now);
+        ReadWindow(now);
 
         now.gain = Gain(at::green1Gain);
         now.colorGains = {Gain(at::redGain) / now.gain, 1, Gain(at::blueGain) / now.gain};
@@ -98,7 +98,7 @@ private:
         return std::ldexp(std::max(code, 1) / 64.0, coarse - 1) / (1 - fine / 32.0);
     }
 
-    void LookAtWindow(Readout &now) const
+    void ReadWindow(Readout &now) const
     {
         const int mode = Word(at::readMode);
         now.factorX = (mode >> columnStep & 7) / 2 + 1;

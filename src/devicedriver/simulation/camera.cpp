@@ -397,7 +397,7 @@ void Camera::EndFrame()
 
 // A set of the sequencer lies over the chip's registers only while we look. So what the library writes to the
 // chip in the meantime stays there.
-Readout Camera::LookAtChip()
+Readout Camera::ReadChip()
 {
     const Sequencer::Content *set = sequencer.Now();
     if (!set) return chip->GetReadout();
@@ -514,7 +514,7 @@ uint64_t Camera::PixelTypes() const
 Readout Camera::GetReadout()
 {
     std::lock_guard lock(mutex);
-    Readout now = LookAtChip();
+    Readout now = ReadChip();
     now.sensitivity *= model.sensitivity;
     const auto read = [this]<class Words>(uint32_t ability, Words words) { // zeros until it is written
         const auto written = RecordNow(ability);

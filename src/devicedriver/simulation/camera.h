@@ -99,7 +99,7 @@ private:
     void WriteConfiguration(uint16_t address, uint32_t value);
     uint32_t ReadConfiguration(uint16_t address);
     void CarryOut(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
-    Readout LookAtChip();
+    Readout ReadChip();
     // The record by which an ability is used now; empty until one is written.
     std::span<const std::byte> RecordNow(uint32_t ability) const;
 

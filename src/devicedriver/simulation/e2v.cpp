@@ -55,8 +55,8 @@ public:
         Readout now;
         now.awake = !Sleeps() && Units() > 0;
         if (!now.awake) return now;
-        LookAtTimes(now, area);
-        LookAtSignal(now, area);
+        ReadTimes(now, area);
+        ReadSignal(now, area);
         now.upDown = Bit(readoutMode, mirrorsRows), now.leftRight = Bit(readoutMode, mirrorsColumns);
         now.factorX = now.factorY = Binning();
         now.average = true;
@@ -89,7 +89,7 @@ private:
         return *area;
     }
 
-    void LookAtTimes(Readout &now, int area) const
+    void ReadTimes(Readout &now, int area) const
     {
         const int plan = registers[clockPlan];
         const double mhz = plan == mhz120 ? 120 : plan == mhz171 ? 171 : plan == mhz147 ? 147 : 114;
@@ -109,7 +109,7 @@ private:
         if (!merged) now.triggeredTime = now.frameTime + now.exposure;
     }
 
-    void LookAtSignal(Readout &now, int area) const
+    void ReadSignal(Readout &now, int area) const
     {
         constexpr double stages[] = {1, 1.5, 2, 3, 4, 6, 7, 8};
         const int gain = registers[area + gainCode];

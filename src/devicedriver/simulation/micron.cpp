@@ -22,7 +22,7 @@ struct Times {
 struct Row {
     uint16_t version;
     uint8_t bus;
-    Times (*look)(const Registers &registers, bool color, Readout &now);
+    Times (*read)(const Registers &registers, bool color, Readout &now);
     double sensitivity;      // so that the longest exposure at the first frame rate fills the pixels
     uint8_t allGains = 0;    // the register that writes all four gains; 0: there is none
     bool processor = false;  // the chip has pages of registers, and halves the board's clock
@@ -87,7 +87,7 @@ void Finish(const Registers &r, Readout &now)
     if (r[outputControl] & showsValue) Show(now, r[testValue] / 4095.0);
 }
 
-Times LookD001(const Registers &r, bool, Readout &now)
+Times ReadD001(const Registers &r, bool, Readout &now)
 {
     Skip(r, now);
     Place(r, now, 24, 12, -2);
@@ -98,7 +98,7 @@ Times LookD001(const Registers &r, bool, Readout &now)
     return {std::max(Width(now) + r[lineBlank] - 17, 295) + 322, 3};
 }
 
-Times LookM001(const Registers &r, bool, Readout &now)
+Times ReadM001(const Registers &r, bool, Readout &now)
 {
     Skip(r, now);
     Place(r, now, 20, 12, -2);
@@ -111,7 +111,7 @@ Times LookM001(const Registers &r, bool, Readout &now)
     return {std::max(Width(now) + r[lineBlank] + 226, 552), 1};
 }
 
-Times LookT001(const Registers &r, bool color, Readout &now)
+Times ReadT001(const Registers &r, bool color, Readout &now)
 {
     const int rowBits = r[rowMode], columnBits = r[columnMode];
     const size_t rowBins = std::min(rowBits >> 4 & 3, 2), columnBins = std::min(columnBits >> 4 & 3, 2);
@@ -148,7 +148,7 @@ void ShowPattern(const Registers &r, Readout &now)
 }
 
 // With the least gain, in eighths, a full pixel just fills the converter.
-template <int minColorGain> Times LookP001(const Registers &r, bool color, Readout &now)
+template <int minColorGain> Times ReadP001(const Registers &r, bool color, Readout &now)
 {
     const int rowBins = (r[rowMode] >> 4 & 3) + 1, columnBins = (r[columnMode] >> 4 & 3) + 1;
     now.factorX = (r[columnMode] & 7) + 1;
@@ -186,7 +186,7 @@ void AmplifyInStages(const Registers &r, Readout &now, double scale, double rate
     Lift(now, (r[pedestal] & 0x3FF) / 1023.0);
 }
 
-Times LookD131(const Registers &r, bool color, Readout &now)
+Times ReadD131(const Registers &r, bool color, Readout &now)
 {
     const auto factor = [&](int bits) { return r[readMode] & 0x8000 ? 2 : bits & 4 ? 2 << (bits & 3) : 1; };
     now.factorX = factor(r[readMode] >> 5);
@@ -199,7 +199,7 @@ Times LookD131(const Registers &r, bool color, Readout &now)
     return {Width(now) + 2 + r[lineBlank], 0, 262};
 }
 
-Times LookM131(const Registers &r, bool, Readout &now)
+Times ReadM131(const Registers &r, bool, Readout &now)
 {
     const auto factor = [](int bits) { return bits & 1 ? 2 : bits & 4 ? 4 : 1; };
     now.factorX = factor(r[readMode] >> 3);
@@ -212,7 +212,7 @@ Times LookM131(const Registers &r, bool, Readout &now)
 
 // ---- MT9V403
 
-Times LookV403(const Registers &r, bool, Readout &now)
+Times ReadV403(const Registers &r, bool, Readout &now)
 {
     now.columns.strips[0] = {r[columnStart] - 10, r[columnCount] + 2 - r[columnStart]};
     now.rows.strips[0] = {r[rowStart] - 8, r[rowCount] - 2 - r[rowStart]};
@@ -267,7 +267,7 @@ public:
     {
         Readout now;
         now.sensitivity = row.sensitivity;
-        const auto [line, overheadLines, early] = row.look(shown, color, now);
+        const auto [line, overheadLines, early] = row.read(shown, color, now);
         if (!onUsb) now.rows.early = 0; // the board drops it
         const double clock = 1 / (clockMHz * 1e6);
         const int rows = now.rows.strips[0].size + overheadLines, shutter = shown[shutterRows];
@@ -313,14 +313,14 @@ template <const Row &row> std::unique_ptr<Chip> Make(const Model &, bool color)
 using formats::SensorNamed;
 constexpr std::array<uint8_t, 2> boards{0x40, 0x84};
 // clang-format off
-constexpr Row v403{0x0403, addressOfV403, LookV403, 1.4, 0, false, false},
-              d001{0x8511, busAddress, LookD001, 0.3, globalGain},
-              m001{0x8431, busAddress, LookM001, 0.33, globalGain},
-              t001{0x1621, busAddress, LookT001, 0.165, globalGain},
-              p001{0x1801, addressOfP001, LookP001<9>, 0.1, globalGain},
-              p001r{0x1801, addressOfP001, LookP001<10>, 0.1, globalGain},
-              d131{0x1519, busAddress, LookD131, 0.33, processorGain, true},
-              m131{0x143A, busAddress, LookM131, 0.33, processorGain, true};
+constexpr Row v403{0x0403, addressOfV403, ReadV403, 1.4, 0, false, false},
+              d001{0x8511, busAddress, ReadD001, 0.3, globalGain},
+              m001{0x8431, busAddress, ReadM001, 0.33, globalGain},
+              t001{0x1621, busAddress, ReadT001, 0.165, globalGain},
+              p001{0x1801, addressOfP001, ReadP001<9>, 0.1, globalGain},
+              p001r{0x1801, addressOfP001, ReadP001<10>, 0.1, globalGain},
+              d131{0x1519, busAddress, ReadD131, 0.33, processorGain, true},
+              m131{0x143A, busAddress, ReadM131, 0.33, processorGain, true};
 constexpr Model models[] = {
     {.type = SensorNamed("MT9V403"), .red = 1,    .blue = 1,     .make = Make<v403>, .boards = boards},
     {.type = SensorNamed("MT9D001"), .red = 1.4,  .blue = 1.3,   .make = Make<d001>, .boards = boards},

@@ -45,7 +45,7 @@ public:
     {
         if (held) return *held;
         Readout now;
-        LookAtWindow(now);
+        ReadWindow(now);
         const double dividers = 1.0 * Word(inputDivider) * Word(systemDivider) * Word(pixelDivider);
         now.awake = Word(control) & streams && dividers > 0 && Word(multiplier) > 0;
         const double clock = now.awake ? dividers / (24e6 * Word(multiplier)) : 0,
@@ -81,7 +81,7 @@ private:
         return std::max(word >> 12 & 7, 1) * 8.0 / (8 - (word >> 9 & 7)) * fine / min;
     }
 
-    void LookAtWindow(Readout &now) const
+    void ReadWindow(Readout &now) const
     {
         const int mode = Word(readMode);
         now.factorX = (mode >> 6 & 7) / 2 + 1;

@@ -74,27 +74,27 @@ public:
 
     Readout GetReadout() const override
     {
-        Readout look;
+        Readout readout;
         const int factors = now.Get(pll);
-        look.awake = !StandsBy() && !(now.Get(pllControl) & bypassesPll) &&
-                     !(now.Get(resetControl) & encoder) && (factors & 0xFF);
-        if (!look.awake) return look;
+        readout.awake = !StandsBy() && !(now.Get(pllControl) & bypassesPll) &&
+                        !(now.Get(resetControl) & encoder) && (factors & 0xFF);
+        if (!readout.awake) return readout;
         const int divider = now.Get(dividers) & 0x1000 ? (now.Get(dividers) & 15) + 1 : 1;
         const double line =
             now.Get(lineClocks) / (96e6 * (factors & 0xFF) / ((factors >> 8 & 0x3F) + 1) / divider);
-        look.frameTime = now.Get(frameLines) * line;
-        look.exposure = Lines() * line;
-        look.leftRight = taken[mirrors] & 1;
-        look.upDown = taken[mirrors] & 2;
-        look.columns = WindowOf(windowEdges + 2, outputSize, 32, 2592, look.leftRight);
-        look.rows = WindowOf(windowEdges, outputSize + 2, 20, 1944, look.upDown);
-        look.blur = 0.34 * std::abs(LensCode() - sharpCode);
-        look.gain = FactorOf(now.Get(analogGain)) * now.Get(digitalGain) / 128;
-        look.blackLevel = now[blackLevel] / 255.0;
-        look.gamma = now.Get(stages) & 0x80;
-        look.metered = Regulates();
-        look.finish = FinishOf(look.gamma ? 0.5 : 1);
-        return look;
+        readout.frameTime = now.Get(frameLines) * line;
+        readout.exposure = Lines() * line;
+        readout.leftRight = taken[mirrors] & 1;
+        readout.upDown = taken[mirrors] & 2;
+        readout.columns = WindowOf(windowEdges + 2, outputSize, 32, 2592, readout.leftRight);
+        readout.rows = WindowOf(windowEdges, outputSize + 2, 20, 1944, readout.upDown);
+        readout.blur = 0.34 * std::abs(LensCode() - sharpCode);
+        readout.gain = FactorOf(now.Get(analogGain)) * now.Get(digitalGain) / 128;
+        readout.blackLevel = now[blackLevel] / 255.0;
+        readout.gamma = now.Get(stages) & 0x80;
+        readout.metered = Regulates();
+        readout.finish = FinishOf(readout.gamma ? 0.5 : 1);
+        return readout;
     }
 
     // The exposure goes first, the gain does the rest.

@@ -56,16 +56,16 @@ public:
         Readout now;
         now.awake = registers[general] & sendsFrames;
         now.sensitivity = series.sensitivity;
-        LookAtTime(now);
-        LookAtWindows(now);
-        LookAtSignal(now);
+        ReadTime(now);
+        ReadWindows(now);
+        ReadSignal(now);
         return now;
     }
 
 private:
     bool IsTriggered() const { return registers[general] & waitsForTrigger; }
 
-    void LookAtTime(Readout &now) const
+    void ReadTime(Readout &now) const
     {
         const int code = registers[clockGenerator] >> fewerChannels & 3;
         const int channels = std::max(series.channels >> code, 1);
@@ -86,7 +86,7 @@ private:
         now.noisePeriod = mhz < series.ownNoise ? 32 : width;
     }
 
-    void LookAtWindows(Readout &now) const
+    void ReadWindows(Readout &now) const
     {
         const int modes = registers[integration];
         const int skipped = registers[general] & skipsPixels ? modes >> skippedAxes & 3 : 0;
@@ -114,7 +114,7 @@ private:
         fill(now.rows, rows, now.factorY);
     }
 
-    void LookAtSignal(Readout &now) const
+    void ReadSignal(Readout &now) const
     {
         constexpr double steps[] = {1, 2, 4, 1.33, 1, 1.57, 2.67, 1.14}; // by their codes
         const int analog = registers[analogGain], step = analog >> 5 & 0xF;

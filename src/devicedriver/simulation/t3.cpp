@@ -94,7 +94,7 @@ public:
         now.columns.strips[0] = {Low(windowColumns) - longer - ccd.left, High(windowColumns) / now.factorX};
         now.defectShift = ccd.early && now.factorX > 1 ? now.factorX : 0;
         now.rows.strips[0] = {High(sweptRows) + 1 - ccd.top, High(windowLines)};
-        LookAtSignal(now);
+        ReadSignal(now);
         return now;
     }
 
@@ -113,7 +113,7 @@ public:
     void EndFrame() override { moved = acting[pixelPath] & testMoves ? moved + 1 : 0; }
 
 private:
-    void LookAtSignal(Readout &now) const
+    void ReadSignal(Readout &now) const
     {
         const double part = double(Bits(analogGain, 0, 10) - ccd.minGain) / (1023 - ccd.minGain);
         now.gain = (99 * std::exp(3.099 * part) + 1) / 100;

@@ -24,7 +24,7 @@ constexpr const char *matrix = "ColorCorrectionMatrix", *ownMatrix = "Custom0",
                      *correction = "ColorCorrectionMode", *place = "ColorCorrectionMatrixValueSelector",
                      *coefficient = "ColorCorrectionMatrixValue", *divider = "TriggerDivider";
 
-// The library doesn't ask for what the camera isn't said to have here.
+// Reports the board's abilities. The library uses none that is missing here.
 void GetAbilities(Features &features, Block &block)
 {
     block.header = {abilities, 1, 0};

@@ -46,7 +46,7 @@ Status GetLevels(const Order &order)
     return done;
 }
 
-// Takes the step for line 2 and for line 3, even if the other one fails. The step tells whether the camera
+// Takes the step for line 2 and for line 3, even if the other one fails. The step returns whether the camera
 // can do what is asked.
 Status ForBothLines(const auto &step)
 {

@@ -44,7 +44,7 @@ struct EndOfSdk {
 
 } // namespace
 
-void CloseBeforeSdkEnds() { static const EndOfSdk behindFirstCapture; }
+void CloseBeforeSdkEnds() { static const EndOfSdk afterFirstCapture; }
 
 Scan &Scan::Instance()
 {
@@ -65,9 +65,9 @@ bool Scan::Start()
             if (!sdk) return;
             producerTries = maxTries;
         }
-        static const EndOfSdk behindLoading;
+        static const EndOfSdk afterLoading;
         Update();
-        static const EndOfSdk behindFirstScan;
+        static const EndOfSdk afterFirstScan;
         running = true;
         thread = oslib::StartThread([this] {
             for (wake.WaitFor(1s); running; wake.WaitFor(1s)) Update();

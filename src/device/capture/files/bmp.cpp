@@ -1,4 +1,4 @@
-// Windows bitmaps. Pixels are stored as they lie in memory; colour masks in the file tell their order. Only
+// Windows bitmaps. Pixels are stored as they lie in memory; colour masks in the file give their order. Only
 // those of three bytes have no masks, and always begin with blue.
 #include "device/capture/files/formats.h"
 #include <algorithm>

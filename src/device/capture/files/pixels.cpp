@@ -69,7 +69,7 @@ Pixels PixelsFor(Type type, const Image &image)
     case Type::Jpeg:
         return bytes ? std::move(pixels) : ToBytes(pixels);
     case Type::Png:
-        // The depth of a memory that was never written to doesn't tell whether it has transparency.
+        // The depth of a memory that was never written to doesn't show whether it has transparency.
         Require(image.frame.colorMode || (!sixteenBits && layout.elements != 4), error::notSupported);
         return sixteenBits ? ToBytes(pixels) : std::move(pixels);
     default:

@@ -49,7 +49,7 @@ constexpr ImageFormat imageFormats[] = {
 };
 // The first two rows are for mono chips only.
 constexpr BoardClocks clocks[] = {
-    // boards    least  most          standard
+    // boards    min    max           standard
     {0x62, 0x62, 25, 0, 30, 13,  90, 25},
     {0x65, 0x65, 25, 0, 30, 13,  90, 25},
     {0x40, 0x42,  5, 0, 30, 13,  90, 24},

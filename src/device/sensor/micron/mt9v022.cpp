@@ -46,7 +46,7 @@ constexpr Reading rows[] = {
 constexpr ImageFormat imageFormats[] = {
     {13, 56, 0}, {14, 56, 60}, {16, 200, 96}, {17, 232, 64}, {19, 256, 80}};
 constexpr BoardClocks clocks[] = {
-    // boards    least  most        standard
+    // boards    min    max         standard
     {0x40, 0x6F, 12, 4, 24,  0, 24, 24, {82, 83}, 12},
     {0x40, 0x6F,  5, 4, 20, 20, 60, 20},
     {0x80, 0x8F,  5, 0, 32, 14, 60, 20},

@@ -68,7 +68,7 @@ constexpr Register start[] = {
     {0x4F, 0x000E}, {0x2F, 0x1040}, {0x47, 0x000E}, {outputControl, readsOut, readsOut}};
 constexpr Register stop[] = {{outputControl, 0, readsOut}};
 constexpr BoardClocks clocks[] = {
-    // boards    least  most       standard
+    // boards    min    max        standard
     {0x40, 0x42, 5, 4, 36, 7, 50, 21},
     {0x80, 0x86, 5, 0, 55, 5, 60, 21},
 };

@@ -100,7 +100,7 @@ constexpr ImageFormat imageFormats[] = {
     {29, 0, 0, 3}, {12, 0, 0, 3}, {24, 0, 0, 3}, {13, 0, 0, 3}, {14, 0, 0, 3}, {15, 0, 0, 0, 12},
     {16, 0, 0, 0, 12}, {17, 0, 0, 3}, {18, 0, 0, 0, 12}, {19, 0, 0, 3}};
 constexpr BoardClocks clocks[] = {
-    // boards    least  most       standard
+    // boards    min    max        standard
     {0x40, 0x42, 5, 0, 36, 7, 60, 24},
     {0x80, 0x80, 3, 0, 60, 0, 60, 24},
     {0x81, 0x86, 3, 0, 56, 0, 56, 24},
