@@ -30,7 +30,7 @@ int Run(const char *name, int handle, Answer (*body)(CDevice &, void *), void *c
     try {
         CameraApiLock camera(handle);
         if (!camera) return Finish(name, nullptr, noCamera); // closed while this call waited for the lock
-        camera->capture.SwitchTriggerIfDue();
+        camera->capture.EndSinglePictureIfDone();
         Answer answer;
         if (const auto code = CodeOf([&] { answer = body(*camera, context); })) answer = {code};
         return Finish(name, &*camera, answer);

@@ -103,7 +103,7 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
     // A single picture ends a running capture that has brought a frame. Nor is a caller refused
     // that asks again after a change.
     const bool single = next == RequestedCapture::Single,
-               again = asked.capture == RequestedCapture::Single && asked.begunAgain;
+               again = asked.capture == RequestedCapture::Single && asked.restarted;
     Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
             error::captureRunning);
     const uint32_t mode = GetChosenTrigger().mode;
@@ -114,7 +114,7 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
 void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &after)
 {
     Check(RequestedCapture::Single, wait);
-    const auto code = Take({.capture = RequestedCapture::Single, .steps = {before, after}}, wait);
+    const auto code = StartNew({.capture = RequestedCapture::Single, .steps = {before, after}}, wait);
     if (code == error::timeout) CodeOf([this] { StopCapture(); });
     Require(code == error::none, code);
 }
@@ -122,29 +122,29 @@ void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &
 void CCaptureEngine::CaptureVideo(uint32_t wait)
 {
     Check(RequestedCapture::Live, wait);
-    const auto code = Take({.capture = RequestedCapture::Live}, wait);
+    const auto code = StartNew({.capture = RequestedCapture::Live}, wait);
     Require(code != error::timeout, code);
 }
 
 // Ends what was asked for before, and begins this. After a wait it returns how the first frame has ended.
-KEM_RETURN_CODE CCaptureEngine::Take(const Asked &next, uint32_t wait)
+KEM_RETURN_CODE CCaptureEngine::StartNew(const Asked &next, uint32_t wait)
 {
     frames.AwaitRest();
-    End();
-    UseWaitingTrigger();
+    DropRequest();
+    UsePendingTrigger();
     if (next.capture == RequestedCapture::Live && !exclusive) images.Rewind();
     if (cameraImages.AreKept()) wait = noWait;
     asked = next;
-    ChangeOrUndo([&] { asked.request = Begin(wait); }, [this] { StopCapture(); });
+    ChangeOrUndo([&] { asked.request = StartFrames(wait); }, [this] { StopCapture(); });
     return wait == noWait ? error::none : Await(asked.request, wait);
 }
 
 // Returns the number of the request.
-uint32_t CCaptureEngine::Begin(uint32_t wait)
+uint32_t CCaptureEngine::StartFrames(uint32_t wait)
 {
     Require(!control.IsInterrupted(), error::noCamera);
     Require(initialized, error::unspecified);
-    const NoTriggers meanwhile(*this);
+    const TriggerBlocker meanwhile(*this);
     if (const Step &before = asked.steps.first) before();
     const bool single = asked.capture == RequestedCapture::Single;
     if (!single) flash.FitTrigger();
@@ -155,13 +155,13 @@ uint32_t CCaptureEngine::Begin(uint32_t wait)
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
     const uint32_t request = control.Start(single);
-    ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
+    ChangeOrUndo([this] { RepeatLostStart(); }, [this] { control.Stop(); });
     return request;
 }
 
 // A camera that stands still loses what starts its frame. So the photograph of a module is taken again, and a
 // software trigger is repeated if it was cut off.
-void CCaptureEngine::StartFrame()
+void CCaptureEngine::RepeatLostStart()
 {
     if (const Step &after = asked.steps.second) after();
     if (frames.TakeCutOff()) CodeOf([this] { SendTrigger(); }); // fails where frames come by themselves
@@ -188,8 +188,8 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 void CCaptureEngine::StopCapture()
 {
     frames.AwaitRest();
-    End();
-    CodeOf([this] { UseWaitingTrigger(); });
+    DropRequest();
+    CodeOf([this] { UsePendingTrigger(); });
 }
 
 void CCaptureEngine::EndSinglePicture()
@@ -198,20 +198,20 @@ void CCaptureEngine::EndSinglePicture()
 }
 
 // Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger.
-void CCaptureEngine::End()
+void CCaptureEngine::DropRequest()
 {
-    const NoTriggers meanwhile(*this);
+    const TriggerBlocker meanwhile(*this);
     asked = {};
     frames.ForgetExpected();
-    Halt();
+    StopFrames();
 }
 
-void CCaptureEngine::UseWaitingTrigger()
+void CCaptureEngine::UsePendingTrigger()
 {
-    if (waiting && !control.IsInterrupted()) SwitchTrigger(*waiting);
+    if (pendingTrigger && !control.IsInterrupted()) SwitchTrigger(*pendingTrigger);
 }
 
-void CCaptureEngine::Halt()
+void CCaptureEngine::StopFrames()
 {
     Require(initialized || control.IsInterrupted(), error::unspecified);
     control.Stop();
@@ -223,12 +223,12 @@ void CCaptureEngine::Halt()
 void CCaptureEngine::BlockCapture()
 {
     blockers++;
-    KeepTriggersOut(1);
+    BlockTriggers(1);
     ChangeOrUndo(
         [this] {
             if (!control.IsRunning()) return;
             frames.AwaitRest();
-            Halt();
+            StopFrames();
         },
         [this] { UnblockCapture(); });
 }
@@ -237,35 +237,35 @@ void CCaptureEngine::UnblockCapture() noexcept
 {
     const CannotBeCancelled whole;
     blockers--;
-    Continue();
-    KeepTriggersOut(-1);
+    RestartOrRemind();
+    BlockTriggers(-1);
 }
 
 // What can't go on now, as memory is short or the camera isn't ready, is tried again. A camera that went is
 // set up first when it is back.
-void CCaptureEngine::Continue() noexcept
+void CCaptureEngine::RestartOrRemind() noexcept
 {
-    if (CodeOf([this] { BeginAgain(false); }) != error::none && !control.IsInterrupted())
+    if (CodeOf([this] { RestartIfWanted(false); }) != error::none && !control.IsInterrupted())
         control.RemindLater();
 }
 
 void CCaptureEngine::OnReminder()
 {
-    ChangeOrUndo([this] { events.Post([this] { Continue(); }); }, [this] { control.RemindLater(); });
+    ChangeOrUndo([this] { events.Post([this] { RestartOrRemind(); }); }, [this] { control.RemindLater(); });
 }
 
-void CCaptureEngine::BeginAgain(bool blockedByCaller)
+void CCaptureEngine::RestartIfWanted(bool blockedByCaller)
 {
     if (blockers > blockedByCaller || !control.IsIdle() || !IsWanted()) return;
     if (asked.capture == RequestedCapture::Single && (frames.HasUndelivered() || !IsWanted()))
         return; // it has come while frames were suspended
-    Begin(noWait);
-    asked.begunAgain = true;
+    StartFrames(noWait);
+    asked.restarted = true;
 }
 
 void CCaptureEngine::SuspendCapture()
 {
-    const NoTriggers meanwhile(*this);
+    const TriggerBlocker meanwhile(*this);
     if (IsTriggerModeSet()) frames.AwaitRest();
     control.Suspend();
     ChangeOrUndo([this] { frames.CutOffTriggered(); }, [this] { ResumeCapture(); });
@@ -274,9 +274,9 @@ void CCaptureEngine::SuspendCapture()
 void CCaptureEngine::ResumeCapture() noexcept
 {
     const CannotBeCancelled whole;
-    const NoTriggers meanwhile(*this);
+    const TriggerBlocker meanwhile(*this);
     CodeOf([this] {
-        if (control.Resume()) ChangeOrUndo([this] { StartFrame(); }, [this] { control.Stop(); });
+        if (control.Resume()) ChangeOrUndo([this] { RepeatLostStart(); }, [this] { control.Stop(); });
     });
 }
 
@@ -303,12 +303,12 @@ void CCaptureEngine::RunExclusively(const std::function<void()> &operation)
     const Trigger inForce = trigger;
     const FrameThread::Account account = frames.Exchange({});
     const auto own =
-        std::tuple(std::exchange(asked, {}), std::exchange(waiting, {}), std::exchange(blockers, 0));
+        std::tuple(std::exchange(asked, {}), std::exchange(pendingTrigger, {}), std::exchange(blockers, 0));
     const auto end = [&] {
         const CannotBeCancelled whole;
-        CodeOf([this] { Halt(); });
+        CodeOf([this] { StopFrames(); });
         PutInForce(inForce);
-        std::tie(asked, waiting, blockers) = own;
+        std::tie(asked, pendingTrigger, blockers) = own;
         frames.Exchange(account);
         exclusive = false;
         CodeOf([this] { LayOut(); });

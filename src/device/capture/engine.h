@@ -65,7 +65,7 @@ public:
         ~CaptureBlocker() { capture.UnblockCapture(); }
         CaptureBlocker(const CaptureBlocker &) = delete;
         // The last step of a change: the destructor can't report a failure.
-        void ResumeOrThrow() { capture.BeginAgain(true); }
+        void ResumeOrThrow() { capture.RestartIfWanted(true); }
 
     private:
         CCaptureEngine &capture;
@@ -74,7 +74,7 @@ public:
     void UnblockCapture() noexcept;
     // Begins what the application has asked for, unless it runs, or anything but the caller's own blocker
     // keeps it waiting.
-    void BeginAgain(bool blockedByCaller);
+    void RestartIfWanted(bool blockedByCaller);
 
     // For a long operation that captures for itself, under a CaptureBlocker. Its frames go into an image of
     // the library's own, and nobody else hears of them. It may also choose another trigger: the old one comes
@@ -83,7 +83,7 @@ public:
     // For such an operation, before each wait: fails when the camera went, or is about to be closed.
     void ThrowIfInterrupted() const;
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
-    // reprogrammed. Pairs of the two nest. If frames can't be resumed, BeginAgain helps.
+    // reprogrammed. Pairs of the two nest. If frames can't be resumed, RestartIfWanted helps.
     void SuspendCapture();
     void ResumeCapture() noexcept;
     bool IsCaptureRunning() const { return control.IsRunning(); }
@@ -122,7 +122,7 @@ public:
         uint32_t Frames() const { return frames.value_or(MinFrames()); }
     };
     void SetTriggerMode(uint32_t mode);
-    const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
+    const Trigger &GetChosenTrigger() const { return pendingTrigger ? *pendingTrigger : trigger; }
     uint32_t GetTriggerMode() const { return trigger.mode; } // of the trigger in force
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
     static bool IsSynchronous(uint32_t mode) // then the exposure follows the input
@@ -135,7 +135,7 @@ public:
     void ForceTrigger(); // any thread
     // Puts the chosen trigger in force if it only waited for a single picture, and that has come. Each call
     // of the application begins with this.
-    void SwitchTriggerIfDue();
+    void EndSinglePictureIfDone();
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
@@ -199,14 +199,14 @@ private:
     void OnNotify() override { events.OnCapture(CaptureEvent::Notify, 0); }
     void OnReminder() override;
     void RestartLive();
-    void Continue() noexcept;
+    void RestartOrRemind() noexcept;
     void Connect();
 
     struct Asked {
         RequestedCapture capture = RequestedCapture::Nothing;
         std::pair<Step, Step> steps = {}; // before and after each request for a single picture
         uint32_t request = 0;             // the first one for it
-        bool begunAgain = false;          // since then, so the application may ask for the picture again
+        bool restarted = false;           // since then, so the application may ask for the picture again
     };
 
     // Its area is empty until the first set-up, which takes the whole sensor.
@@ -217,7 +217,7 @@ private:
     };
 
     void Write(const Settings &next);
-    bool Waits(const Trigger &next) const;
+    bool MustWait(const Trigger &next) const;
     void CheckTrigger(const Trigger &next) const;
     void WriteTrigger(const Settings &next);
     void PutInForce(const Trigger &next);
@@ -225,23 +225,23 @@ private:
     void ChooseTrigger(const Trigger &next);
     void SendTrigger();
     // While one lives, software triggers wait, as they come without the handle's lock.
-    class NoTriggers {
+    class TriggerBlocker {
     public:
-        explicit NoTriggers(CCaptureEngine &capture) : capture(capture) { capture.KeepTriggersOut(1); }
-        ~NoTriggers() { capture.KeepTriggersOut(-1); }
-        NoTriggers(const NoTriggers &) = delete;
+        explicit TriggerBlocker(CCaptureEngine &capture) : capture(capture) { capture.BlockTriggers(1); }
+        ~TriggerBlocker() { capture.BlockTriggers(-1); }
+        TriggerBlocker(const TriggerBlocker &) = delete;
 
     private:
         CCaptureEngine &capture;
     };
-    void KeepTriggersOut(int more);
+    void BlockTriggers(int more);
     bool IsWanted() const;
-    void End();
-    void UseWaitingTrigger();
-    void Halt();
-    KEM_RETURN_CODE Take(const Asked &next, uint32_t wait);
-    uint32_t Begin(uint32_t wait);
-    void StartFrame();
+    void DropRequest();
+    void UsePendingTrigger();
+    void StopFrames();
+    KEM_RETURN_CODE StartNew(const Asked &next, uint32_t wait);
+    uint32_t StartFrames(uint32_t wait);
+    void RepeatLostStart();
     KEM_RETURN_CODE Await(uint32_t request, uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
@@ -263,8 +263,8 @@ private:
     Picture picture;
     std::optional<Room> room; // none until the first set-up has read it from the settings
     CapEng::TimeoutRules rules;
-    Trigger trigger;                // the one in force
-    std::optional<Trigger> waiting; // the chosen trigger, until what was asked for has ended
+    Trigger trigger;                       // the one in force
+    std::optional<Trigger> pendingTrigger; // the chosen trigger, until what was asked for has ended
     Asked asked;
     int blockers = 0;
     bool exclusive = false; // for a long operation
@@ -282,8 +282,8 @@ private:
     CapEng::FrameThread frames;
 
     std::mutex triggering; // held while a software trigger is sent
-    std::condition_variable admitted;
-    int keepingOut = 0;
+    std::condition_variable triggersUnblocked;
+    int triggerBlockers = 0;
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
     // The driver wants live capture restarted, and a task for it is under way.
     std::atomic<bool> restarting = false;

@@ -35,12 +35,12 @@ CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 
 // ---- The trigger in force, and one that waits
 
-bool CCaptureEngine::Waits(const Trigger &next) const { return next.mode != trigger.mode && IsWanted(); }
+bool CCaptureEngine::MustWait(const Trigger &next) const { return next.mode != trigger.mode && IsWanted(); }
 
 uint32_t CCaptureEngine::TriggerModeWith(const Settings &next) const
 {
     const Trigger wanted = TriggerOf(next.triggerMode, next.framesPerTrigger);
-    return (wanted == waiting || Waits(wanted) ? trigger : wanted).mode;
+    return (wanted == pendingTrigger || MustWait(wanted) ? trigger : wanted).mode;
 }
 
 void CCaptureEngine::CheckTrigger(const Trigger &next) const
@@ -60,7 +60,7 @@ void CCaptureEngine::PutInForce(const Trigger &next)
         wanted.framesPerTrigger = facts.framesPerTrigger ? next.Frames() : 1;
     });
     trigger = next;
-    waiting.reset();
+    pendingTrigger.reset();
 }
 
 // A trigger that waits already goes on waiting, also while a camera that came back is set up.
@@ -71,9 +71,9 @@ void CCaptureEngine::WriteTrigger(const Settings &next)
     control.Configure([=](CaptureConfiguration &wanted) { wanted.triggerDelay = delay; });
     const Trigger wanted = TriggerOf(next.triggerMode, next.framesPerTrigger);
     CheckTrigger(wanted);
-    if (wanted == waiting) return;
-    if (Waits(wanted))
-        waiting = wanted;
+    if (wanted == pendingTrigger) return;
+    if (MustWait(wanted))
+        pendingTrigger = wanted;
     else
         PutInForce(wanted);
 }
@@ -81,7 +81,7 @@ void CCaptureEngine::WriteTrigger(const Settings &next)
 // Puts a trigger in force in driver and chip; after a failure both have the old one.
 void CCaptureEngine::SwitchTrigger(Trigger next)
 {
-    const auto before = std::pair(trigger, waiting);
+    const auto before = std::pair(trigger, pendingTrigger);
     ChangeOrUndo(
         [&] {
             PutInForce(next);
@@ -89,7 +89,7 @@ void CCaptureEngine::SwitchTrigger(Trigger next)
         },
         [&] {
             PutInForce(before.first);
-            waiting = before.second;
+            pendingTrigger = before.second;
             if (onTrigger) onTrigger();
         });
 }
@@ -97,15 +97,15 @@ void CCaptureEngine::SwitchTrigger(Trigger next)
 void CCaptureEngine::ChooseTrigger(const Trigger &next)
 {
     CheckTrigger(next);
-    if (Waits(next))
-        waiting = next;
+    if (MustWait(next))
+        pendingTrigger = next;
     else
         SwitchTrigger(next);
 }
 
-void CCaptureEngine::SwitchTriggerIfDue()
+void CCaptureEngine::EndSinglePictureIfDone()
 {
-    if (waiting && asked.capture == RequestedCapture::Single && !IsWanted())
+    if (pendingTrigger && asked.capture == RequestedCapture::Single && !IsWanted())
         CodeOf([this] { StopCapture(); });
 }
 
@@ -150,13 +150,13 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
     ResumeCapture();
 }
 
-void CCaptureEngine::KeepTriggersOut(int more)
+void CCaptureEngine::BlockTriggers(int more)
 {
     {
         std::lock_guard lock(triggering);
-        keepingOut += more;
+        triggerBlockers += more;
     }
-    admitted.notify_all();
+    triggersUnblocked.notify_all();
 }
 
 // Boards that don't answer lose a trigger that comes too early, so it waits until the frame thread is ready.
@@ -165,8 +165,9 @@ void CCaptureEngine::ForceTrigger()
     using namespace std::chrono_literals;
     Require(answersTriggers || frames.WaitUntilResting(100ms), error::unspecified);
     std::unique_lock lock(triggering);
-    const auto mayCome = [this] { return !keepingOut && (control.IsRunning() || control.IsIdle()); };
-    Require(admitted.wait_for(lock, InsideCallback::WaitLimit().value_or(1s), mayCome), error::accessDenied);
+    const auto mayCome = [this] { return !triggerBlockers && (control.IsRunning() || control.IsIdle()); };
+    Require(triggersUnblocked.wait_for(lock, InsideCallback::WaitLimit().value_or(1s), mayCome),
+            error::accessDenied);
     SendTrigger();
 }
 

@@ -89,7 +89,7 @@ public:
         camera.tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));
     }
 
-    void ResumeOrThrow(bool blockedByCaller) override { capture.BeginAgain(blockedByCaller); }
+    void ResumeOrThrow(bool blockedByCaller) override { capture.RestartIfWanted(blockedByCaller); }
 
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }
