@@ -15,7 +15,7 @@ endfunction()
 
 # The stand-in for the SDK shares sources with the library: those that read settings, and those that draw pictures. The
 # one for the image-processing library shares none.
-set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/thread
+set(shared core/errors core/insidecall core/library core/log core/settings oslib/eventfd oslib/files oslib/thread
   oslib/udp oslib/user devicedriver/boards)
 foreach(name settings patterns places scene view)
   list(APPEND shared devicedriver/simulation/${name})

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/commands.h"
 #include "core/errors.h"
+#include "core/insidecall.h"
 #include "core/library.h"
 #include "device/device.h"
 #include "vexo.h"

@@ -1,18 +1,12 @@
 #include "core/library.h"
 #include "core/errors.h"
+#include "core/insidecall.h"
 #include "core/log.h"
-#include "core/longwait.h"
 #include "core/settings.h"
-#include <chrono>
-#include <exception>
 #include <pthread.h>
 #include <utility>
 
 namespace {
-
-thread_local int callDepth = 0, callbackDepth = 0;
-thread_local int cancelState = PTHREAD_CANCEL_ENABLE; // as the application has it outside its calls
-thread_local const std::function<bool()> *isCameraClosing = nullptr;
 
 // How many forks lie between the program's first process and this one. Each call compares it: asking the
 // system for the process's id would take longer than most calls.
@@ -76,37 +70,3 @@ CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handl
     }
     device = CLibrary::Instance().GetDevice(handle);
 }
-
-InsideCall::InsideCall()
-{
-    if (callDepth++ == 0) ::pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
-}
-
-InsideCall::~InsideCall()
-{
-    if (--callDepth == 0) ::pthread_setcancelstate(cancelState, nullptr);
-}
-
-bool InsideCall::IsThisThread() { return callDepth > 0; }
-
-MayBeCancelled::MayBeCancelled() : allowed(callDepth == 1 && !std::current_exception())
-{
-    if (allowed) ::pthread_setcancelstate(cancelState, nullptr);
-}
-
-MayBeCancelled::~MayBeCancelled()
-{
-    if (allowed) ::pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
-}
-
-InsideCallback::InsideCallback() { callbackDepth++; }
-InsideCallback::~InsideCallback() { callbackDepth--; }
-
-std::optional<std::chrono::milliseconds> InsideCallback::WaitLimit()
-{
-    return callbackDepth ? std::optional(std::chrono::milliseconds(100)) : std::nullopt;
-}
-
-CallbackOfCamera::CallbackOfCamera(const std::function<bool()> &isClosing) { isCameraClosing = &isClosing; }
-CallbackOfCamera::~CallbackOfCamera() { isCameraClosing = nullptr; }
-bool CallbackOfCamera::IsClosing() { return isCameraClosing && (*isCameraClosing)(); }

@@ -1,7 +1,6 @@
 // The one library object: the handle table with its locks, and the switches of the whole process.
 #pragma once
 #include "core/fairmutex.h"
-#include "oslib/thread.h"
 #include <array>
 #include <atomic>
 #include <memory>
@@ -65,28 +64,4 @@ public:
 private:
     CLibrary::Slot &slot;
     std::shared_ptr<CDevice> device;
-};
-
-// Lives as long as a call of the application. A signal handler may end the process in the middle of one: then
-// its thread holds locks for good, and what would still close the cameras has to leave them alone.
-class InsideCall {
-public:
-    InsideCall();
-    ~InsideCall();
-    static bool IsThisThread();
-
-private:
-    const oslib::NoTraps noTraps;
-};
-
-// While application code runs inside the library (callbacks), its thread must not wait for a handle's lock,
-// nor for the thread of another callback: the other thread may be waiting for this very one. Its calls give
-// up after a moment with accessDenied.
-class InsideCallback {
-public:
-    InsideCallback();
-    ~InsideCallback();
-    InsideCallback(const InsideCallback &) = delete;
-    // How long this thread may wait for another one; nothing: no callback runs, so there is no limit.
-    static std::optional<std::chrono::milliseconds> WaitLimit();
 };

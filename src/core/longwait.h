@@ -1,38 +1,12 @@
-// Waits for what may never come: a handle's turn, a picture, an event, the end of a callback. Only here can
-// the application end a thread in a call (pthread_cancel). Elsewhere that would leave locks of C libraries
-// behind, or end the process in a function that can't throw.
+// Waits for what may never come: a picture or an event. The application can end a thread that waits here, and
+// closing a camera ends the waits of its callbacks.
 #pragma once
-#include "core/library.h"
+#include "core/insidecall.h"
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <functional>
 #include <mutex>
 #include <optional>
-
-// While one lives, the application can end the thread; but not while a failure is handled or a
-// CannotBeCancelled lives.
-class MayBeCancelled {
-public:
-    MayBeCancelled();
-    ~MayBeCancelled();
-    MayBeCancelled(const MayBeCancelled &) = delete;
-
-private:
-    const bool allowed;
-};
-
-// For what must not throw: in a second InsideCall, long waits don't end the thread either.
-using CannotBeCancelled = InsideCall;
-
-// Lives while a camera calls the application back: closing the camera then ends the waits of that thread.
-class CallbackOfCamera {
-public:
-    explicit CallbackOfCamera(const std::function<bool()> &isClosing);
-    ~CallbackOfCamera();
-    CallbackOfCamera(const CallbackOfCamera &) = delete;
-    static bool IsClosing();
-};
 
 // Whether the condition came to hold.
 template <class Condition> bool LongWait(std::condition_variable &changed, std::unique_lock<std::mutex> &lock,

@@ -1,4 +1,5 @@
 #include "device/device.h"
+#include "core/insidecall.h"
 #include "core/library.h"
 #include "device/facts.h"
 #include "devicedriver/talvo/usersets.h"

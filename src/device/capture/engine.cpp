@@ -1,5 +1,5 @@
 #include "device/capture/engine.h"
-#include "core/longwait.h"
+#include "core/insidecall.h"
 #include "core/settings.h"
 #include "device/capture/geometry.h"
 #include <algorithm>

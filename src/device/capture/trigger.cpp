@@ -1,5 +1,5 @@
 // What starts a frame, and how long the driver waits for one.
-#include "core/library.h"
+#include "core/insidecall.h"
 #include "device/capture/engine.h"
 #include "vexo.h"
 #include <algorithm>

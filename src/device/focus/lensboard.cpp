@@ -1,5 +1,5 @@
 #include "device/focus/lensboard.h"
-#include "core/library.h"
+#include "core/insidecall.h"
 #include <bit>
 #include <cmath>
 #include <utility>

@@ -1,4 +1,5 @@
 #include "devicedriver/talvo/scan.h"
+#include "core/insidecall.h"
 #include "core/library.h"
 #include "oslib/perprocess.h"
 #include "oslib/thread.h"
