@@ -70,7 +70,7 @@ TEST_F(Events, AreAwaitedByNumber)
     EXPECT_EQ(wait(false), std::tuple(0, sequence, 0u)); // stays set until it is reset
     EXPECT_EQ(call(VX_EVENT_RESET, sequence), 0);
 
-    std::jthread closes([&] { camera->events.userEvents.Clear(); });
+    std::jthread closes([&] { camera->events.userEvents.CloseAll(); });
     VxEventWait endless{frame, UINT32_MAX, 0, 0};
     EXPECT_NE(vx_Event(handle, VX_EVENT_WAIT, &endless, sizeof endless), 0);
 }

@@ -435,7 +435,7 @@ constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_S
 
 void Run(CDevice &camera, uint32_t command, void *parameter, uint32_t size)
 {
-    Awake(camera);
+    AwakeSensor(camera);
     Require(!std::ranges::count(singleArea, command) || !IsAoiListActive(camera), error::notSupported);
     RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
 }
@@ -474,7 +474,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         }
         Require(!IsAoiListActive(camera) || ReadsStripes(camera), error::notSupported);
         Require(!mode || !supported.onlyByFormats, error::notSupportedByCamera);
-        (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
+        (AwakeSensor(camera).*reduction.set)({static_cast<uint32_t>(mode)});
         if (reduction.endsBalance && mode != 0)
             camera.automatics.Edit([](auto &next) { next.balances = false; });
         return {};
@@ -534,7 +534,7 @@ int vx_SetRopEffect(uint32_t handle, uint32_t effects)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (effects == VX_QUERY) return Value(static_cast<int>(camera.Sensor().GetMirror()));
         Require(!effects || !IsAoiListActive(camera) || ReadsStripes(camera), error::notSupported);
-        Awake(camera).SetMirror(effects);
+        AwakeSensor(camera).SetMirror(effects);
         return {};
     });
 }

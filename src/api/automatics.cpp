@@ -84,7 +84,7 @@ struct Request {
         if (second) second.Return(other);
     }
 };
-using R = const Request &;
+using Args = const Request &;
 
 // ---- Brightness. The sensor's own automatics get the settings, too.
 
@@ -96,14 +96,14 @@ struct Limit {
     Own own;
     uint32_t bySensor, byLibrary;
 
-    bool IsInSensor(R r) const
+    bool IsInSensor(Args args) const
     {
-        return r.automatics.SupportedBySensor() & bySensor &&
-               CodeOf([&] { r.sensor.GetAutomatics()->Get(own); }) == error::none;
+        return args.automatics.SupportedBySensor() & bySensor &&
+               CodeOf([&] { args.sensor.GetAutomatics()->Get(own); }) == error::none;
     }
-    void Pass(R r, double value) const
+    void Pass(Args args, double value) const
     {
-        if (IsInSensor(r)) r.sensor.GetAutomatics()->Set(own, value);
+        if (IsInSensor(args)) args.sensor.GetAutomatics()->Set(own, value);
     }
 };
 constexpr uint32_t anyLight = VX_AUTO_SUPPORTS_EXPOSURE | VX_AUTO_SUPPORTS_GAIN;
@@ -113,120 +113,120 @@ constexpr Limit reference{Own::Reference, VX_AUTO_SENSOR_SUPPORTS_REFERENCE, any
     longestExposure{Own::LongestExposure, ownExposure, VX_AUTO_SUPPORTS_EXPOSURE};
 
 // While the sensor's own automatics run, the library's don't count.
-R With(const Limit &limit, R r)
+Args RequireLimit(const Limit &limit, Args args)
 {
-    const bool byLibrary = !r.inSensor && r.automatics.Supported() & limit.byLibrary;
-    Require(byLibrary || limit.IsInSensor(r) || r.watched, error::notSupported);
-    return r;
+    const bool byLibrary = !args.inSensor && args.automatics.Supported() & limit.byLibrary;
+    Require(byLibrary || limit.IsInSensor(args) || args.watched, error::notSupported);
+    return args;
 }
 
-template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<Value> value)
+template <class Value> void Set(Args args, Value Light::*member, std::type_identity_t<Value> value)
 {
-    r.automatics.Edit([=](Settings &next) { next.brightness.*member = value; });
+    args.automatics.Edit([=](Settings &next) { next.brightness.*member = value; });
 }
 
-void SetReference(R r)
+void SetReference(Args args)
 {
-    const int level = With(reference, r).first.Whole(0, maxReference);
-    CodeOf([&] { reference.Pass(r, level); }); // sensor may refuse
-    Set(r, &Light::reference, level);
+    const int level = RequireLimit(reference, args).first.Whole(0, maxReference);
+    CodeOf([&] { reference.Pass(args, level); }); // sensor may refuse
+    Set(args, &Light::reference, level);
 }
 
-void GetDefaultReference(R r)
+void GetDefaultReference(Args args)
 {
-    With(reference, r)
-        .Return(r.inSensor ? r.sensor.DefaultSettings().automatics.reference : Light().reference);
+    RequireLimit(reference, args)
+        .Return(args.inSensor ? args.sensor.DefaultSettings().automatics.reference : Light().reference);
 }
 
-void SetHighestGain(R r)
+void SetHighestGain(Args args)
 {
-    const int gain = With(highestGain, r).first.Whole(0, maxGain);
-    CodeOf([&] { highestGain.Pass(r, gain); }); // sensor may refuse
-    Set(r, &Light::highestGain, gain);
+    const int gain = RequireLimit(highestGain, args).first.Whole(0, maxGain);
+    CodeOf([&] { highestGain.Pass(args, gain); }); // sensor may refuse
+    Set(args, &Light::highestGain, gain);
 }
 
-void SetLongestExposure(R r)
+void SetLongestExposure(Args args)
 {
-    const double requested = With(longestExposure, r).first.Number();
-    const sensor::Range range = r.sensor.Chip().Exposures();
-    Require(!r.now.brightness.exposure, error::unspecified);
-    longestExposure.Pass(r, std::clamp(requested, 0.0, 1e9));
-    Set(r, &Light::longestExposure, requested == 0 ? 0 : std::clamp(requested, range.min, range.max));
+    const double requested = RequireLimit(longestExposure, args).first.Number();
+    const sensor::Range range = args.sensor.Chip().Exposures();
+    Require(!args.now.brightness.exposure, error::unspecified);
+    longestExposure.Pass(args, std::clamp(requested, 0.0, 1e9));
+    Set(args, &Light::longestExposure, requested == 0 ? 0 : std::clamp(requested, range.min, range.max));
 }
 
-void GetLongestExposure(R r)
+void GetLongestExposure(Args args)
 {
-    With(longestExposure, r)
-        .Return(Own::LongestExposure, r.now.brightness.Longest(r.sensor.Chip().Exposures()));
+    RequireLimit(longestExposure, args)
+        .Return(Own::LongestExposure, args.now.brightness.Longest(args.sensor.Chip().Exposures()));
 }
 
-uint32_t SpeedOf(R r)
+uint32_t SpeedOf(Args args)
 {
-    Require(r.first.Unsigned() <= maxSpeed, error::unspecified);
-    return r.first.Unsigned();
+    Require(args.first.Unsigned() <= maxSpeed, error::unspecified);
+    return args.first.Unsigned();
 }
 
-void SetSpeed(R r)
+void SetSpeed(Args args)
 {
-    speed.Pass(With(speed, r), SpeedOf(r));
-    Set(r, &Light::speed, SpeedOf(r));
+    speed.Pass(RequireLimit(speed, args), SpeedOf(args));
+    Set(args, &Light::speed, SpeedOf(args));
 }
 
-uint32_t HysteresisOf(R r) { return std::min(r.first.Unsigned(), maxHysteresis); }
+uint32_t HysteresisOf(Args args) { return std::min(args.first.Unsigned(), maxHysteresis); }
 
 // For settings that the sensor's own automatics don't have.
-R OfLibrary(R r)
+Args RequireLibrary(Args args)
 {
-    Require(!r.inSensor, error::notSupported);
-    return r;
+    Require(!args.inSensor, error::notSupported);
+    return args;
 }
 
-uint32_t SkipOf(R r) { return static_cast<uint32_t>(r.first.Whole(0)); }
+uint32_t SkipOf(Args args) { return static_cast<uint32_t>(args.first.Whole(0)); }
 
-void SetSkip(R r)
+void SetSkip(Args args)
 {
-    if (r.inSensor) return r.sensor.GetAutomatics()->Set(Own::Interval, SkipOf(r));
-    r.automatics.Edit([&](Settings &next) { next.brightnessSkip[r.triggered] = SkipOf(r); });
+    if (args.inSensor) return args.sensor.GetAutomatics()->Set(Own::Interval, SkipOf(args));
+    args.automatics.Edit([&](Settings &next) { next.brightnessSkip[args.triggered] = SkipOf(args); });
 }
 
-void GetSkipRange(R r)
+void GetSkipRange(Args args)
 {
-    if (!r.inSensor) return r.ReturnRange(0, maxSkip);
-    r.sensor.GetAutomatics()->Get(Own::Interval); // fails for a sensor without an interval
-    r.ReturnRange(Automatics::minInterval, Automatics::maxInterval);
+    if (!args.inSensor) return args.ReturnRange(0, maxSkip);
+    args.sensor.GetAutomatics()->Get(Own::Interval); // fails for a sensor without an interval
+    args.ReturnRange(Automatics::minInterval, Automatics::maxInterval);
 }
 
-template <Automatics::Function function> void SwitchInSensor(R r)
+template <Automatics::Function function> void SwitchInSensor(Args args)
 {
-    r.automatics.SwitchInSensor(function, r.first.IsOn());
+    args.automatics.SwitchInSensor(function, args.first.IsOn());
 }
-template <uint32_t functions> void RunsInSensor(R r)
+template <uint32_t functions> void RunsInSensor(Args args)
 {
-    r.Return((r.automatics.RunningInSensor() & functions) != 0);
+    args.Return((args.automatics.RunningInSensor() & functions) != 0);
 }
 
 // ---- White balance
 
-template <class Value> void Set(R r, Value Balance::*member, std::type_identity_t<Value> value)
+template <class Value> void Set(Args args, Value Balance::*member, std::type_identity_t<Value> value)
 {
-    r.automatics.Edit([=](Settings &next) { next.balance.*member = value; });
+    args.automatics.Edit([=](Settings &next) { next.balance.*member = value; });
 }
 
-const sensor::ModuleRow &OffersOf(R r)
+const sensor::ModuleRow &OffersOf(Args args)
 {
-    Require(r.module, error::notSupported);
-    return r.module->offers;
+    Require(args.module, error::notSupported);
+    return args.module->offers;
 }
 
 // A module that knows several lamps takes offsets to the balance of each, and refuses those beyond its scale.
 // Others take the balance itself, and only while they don't find it by themselves.
-void SetModuleBalance(R r)
+void SetModuleBalance(Args args)
 {
-    const sensor::ModuleRow &offers = OffersOf(r);
-    r.sensor.EditModule([&](sensor::ModuleSettings &next) {
+    const sensor::ModuleRow &offers = OffersOf(args);
+    args.sensor.EditModule([&](sensor::ModuleSettings &next) {
         const bool offsets = offers.lamps > 1;
         Require(offsets || !next.balancesItself, error::accessDenied);
-        for (size_t color = 0; const Argument &value : {r.first, r.second}) {
+        for (size_t color = 0; const Argument &value : {args.first, args.second}) {
             if (value)
                 next.balance[color] = offsets
                                           ? value.Whole()
@@ -236,68 +236,68 @@ void SetModuleBalance(R r)
     });
 }
 
-void GetOffsets(R r)
+void GetOffsets(Args args)
 {
-    if (!r.module) return r.ReturnEither(r.now.balance.offsetRed, r.now.balance.offsetBlue);
-    const auto [red, blue] = r.module->ReachedBalance();
-    r.ReturnEither(std::round(red), std::round(blue));
+    if (!args.module) return args.ReturnEither(args.now.balance.offsetRed, args.now.balance.offsetBlue);
+    const auto [red, blue] = args.module->ReachedBalance();
+    args.ReturnEither(std::round(red), std::round(blue));
 }
 
-template <int sensor::Scale::*end> void GetOffsetLimits(R r)
+template <int sensor::Scale::*end> void GetOffsetLimits(Args args)
 {
-    r.ReturnEither(OffersOf(r).balance[0].*end, OffersOf(r).balance[1].*end);
+    args.ReturnEither(OffersOf(args).balance[0].*end, OffersOf(args).balance[1].*end);
 }
 
-void GetDefaultOffsets(R r)
+void GetDefaultOffsets(Args args)
 {
-    r.ReturnEither(OffersOf(r).standard.balance[0], OffersOf(r).standard.balance[1]);
+    args.ReturnEither(OffersOf(args).standard.balance[0], OffersOf(args).standard.balance[1]);
 }
 
 // Switched off, the module keeps the balance that it has reached.
-void SwitchModuleBalance(R r)
+void SwitchModuleBalance(Args args)
 {
-    Require(r.module, error::notSupported);
-    Require(r.first.Unsigned() <= 1 || r.module->offers.lamps > 1);
-    r.sensor.EditModule([&](sensor::ModuleSettings &next) {
-        if (!r.first.Unsigned()) next.balance = r.module->ReachedBalance();
-        next.balancesItself = r.first.Unsigned();
-        next.lamp = std::max(r.first.Unsigned(), 1U);
+    Require(args.module, error::notSupported);
+    Require(args.first.Unsigned() <= 1 || args.module->offers.lamps > 1);
+    args.sensor.EditModule([&](sensor::ModuleSettings &next) {
+        if (!args.first.Unsigned()) next.balance = args.module->ReachedBalance();
+        next.balancesItself = args.first.Unsigned();
+        next.lamp = std::max(args.first.Unsigned(), 1U);
     });
 }
 
-void SetOffsets(R r)
+void SetOffsets(Args args)
 {
-    if (r.module) return SetModuleBalance(r);
-    r.automatics.Edit([&](Settings &next) {
-        if (r.first) next.balance.offsetRed = r.first.Whole(-maxOffset, maxOffset);
-        if (r.second) next.balance.offsetBlue = r.second.Whole(-maxOffset, maxOffset);
+    if (args.module) return SetModuleBalance(args);
+    args.automatics.Edit([&](Settings &next) {
+        if (args.first) next.balance.offsetRed = args.first.Whole(-maxOffset, maxOffset);
+        if (args.second) next.balance.offsetBlue = args.second.Whole(-maxOffset, maxOffset);
     });
 }
 
-void SetGainRange(R r)
+void SetGainRange(Args args)
 {
-    r.automatics.ChangeWhiteBalance([&](Settings &next) {
+    args.automatics.ChangeWhiteBalance([&](Settings &next) {
         Balance &balance = next.balance;
-        if (r.second) balance.gainMax = r.second.Whole(r.first ? 0 : balance.gainMin, maxGain);
-        if (r.first) balance.gainMin = r.first.Whole(0, balance.gainMax);
+        if (args.second) balance.gainMax = args.second.Whole(args.first ? 0 : balance.gainMin, maxGain);
+        if (args.first) balance.gainMin = args.first.Whole(0, balance.gainMax);
     });
 }
 
-void SetBalanceSkip(R r)
+void SetBalanceSkip(Args args)
 {
-    r.automatics.Edit([&](Settings &next) { next.balanceSkip[r.triggered] = SkipOf(r); });
+    args.automatics.Edit([&](Settings &next) { next.balanceSkip[args.triggered] = SkipOf(args); });
 }
 
-void SwitchWhiteBalance(R r)
+void SwitchWhiteBalance(Args args)
 {
-    Require(r.automatics.Supported() & VX_AUTO_SUPPORTS_WHITE_BALANCE, error::notSupported);
-    const double requested = r.first.Number();
-    if (requested > 0) CheckWhiteBalance(r.camera);
+    Require(args.automatics.Supported() & VX_AUTO_SUPPORTS_WHITE_BALANCE, error::notSupported);
+    const double requested = args.first.Number();
+    if (requested > 0) CheckWhiteBalance(args.camera);
     const bool on = requested == double{VX_WHITE_BALANCE_BY_GAINS} ||
                     requested == double{VX_WHITE_BALANCE_BY_TEMPERATURE};
-    const auto type = on ? static_cast<CAutoWBCtrl::Type>(r.first.Whole()) : r.now.balance.type;
-    if (on && r.now.balances && type == r.now.balance.type) return;
-    r.automatics.ChangeWhiteBalance([=](Settings &next) {
+    const auto type = on ? static_cast<CAutoWBCtrl::Type>(args.first.Whole()) : args.now.balance.type;
+    if (on && args.now.balances && type == args.now.balance.type) return;
+    args.automatics.ChangeWhiteBalance([=](Settings &next) {
         next.balances = on;
         next.balance.type = type;
         if (on && type == CAutoWBCtrl::byTemperature) next.temperature.rgbModel = VX_RGB_SRGB_D50;
@@ -306,96 +306,103 @@ void SwitchWhiteBalance(R r)
 
 // ---- How a camera module judges the light
 
-const sensor::ModuleSettings &ModuleNow(R r) { return r.sensor.Chip().Current().module; }
+const sensor::ModuleSettings &ModuleNow(Args args) { return args.sensor.Chip().Current().module; }
 
-template <size_t which> void SetMetering(R r)
+template <size_t which> void SetMetering(Args args)
 {
-    Require(OffersOf(r).takesMetering, error::notSupported);
-    r.sensor.EditModule(
-        [&](sensor::ModuleSettings &next) { next.metering[which] = next.lastMetering = r.first.Unsigned(); });
+    Require(OffersOf(args).takesMetering, error::notSupported);
+    args.sensor.EditModule([&](sensor::ModuleSettings &next) {
+        next.metering[which] = next.lastMetering = args.first.Unsigned();
+    });
 }
 
-const sensor::ModuleSettings &Standard(R r)
+const sensor::ModuleSettings &Standard(Args args)
 {
     static const sensor::ModuleSettings none;
-    return r.module ? r.module->offers.standard : none;
+    return args.module ? args.module->offers.standard : none;
 }
 
-R With(uint32_t function, R r)
+Args RequireInSensor(uint32_t function, Args args)
 {
-    Require(r.automatics.SupportedBySensor() & function, error::notSupportedByCamera);
-    return r;
+    Require(args.automatics.SupportedBySensor() & function, error::notSupportedByCamera);
+    return args;
 }
-R WithBacklight(R r) { return With(VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION, r); }
-R WithCompensation(R r) { return With(VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION, r); }
-R WithFaces(R r) { return With(VX_AUTO_SENSOR_SUPPORTS_FACE_METERING, r); }
-R WithModes(R r)
+Args RequireBacklight(Args args)
 {
-    Require(r.module && r.module->offers.automaticModes, error::notSupportedByCamera);
-    return r;
+    return RequireInSensor(VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION, args);
+}
+Args RequireCompensation(Args args)
+{
+    return RequireInSensor(VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION, args);
+}
+Args RequireFaces(Args args) { return RequireInSensor(VX_AUTO_SENSOR_SUPPORTS_FACE_METERING, args); }
+Args RequireModes(Args args)
+{
+    Require(args.module && args.module->offers.automaticModes, error::notSupportedByCamera);
+    return args;
 }
 
 using Module = sensor::ModuleSettings;
-template <class Value> void Set(R r, Value Module::*member, std::type_identity_t<Value> value)
+template <class Value> void Set(Args args, Value Module::*member, std::type_identity_t<Value> value)
 {
-    r.sensor.EditModule([=](Module &next) { next.*member = value; });
+    args.sensor.EditModule([=](Module &next) { next.*member = value; });
 }
 
-void SetFaceMetering(R r)
+void SetFaceMetering(Args args)
 {
-    const bool on = WithFaces(r).first.Number() != 0;
-    r.sensor.EditModule([=](Module &next) { next.faces.leadsExposure = on; });
+    const bool on = RequireFaces(args).first.Number() != 0;
+    args.sensor.EditModule([=](Module &next) { next.faces.leadsExposure = on; });
 }
 
 // ---- The table
 
 struct Code {
     uint32_t number;
-    void (*run)(R);
+    void (*run)(Args);
 };
 
 // clang-format off
 constexpr Code codes[] = {
-    {VX_AUTO_SET_GAIN,              [](R r) { if (!r.watched) r.automatics.SwitchGain(r.first.IsOn()); }},
-    {VX_AUTO_GET_GAIN,              [](R r) { r.Return(r.now.brightness.gain); }},
-    {VX_AUTO_SET_EXPOSURE,          [](R r) { SwitchAutoExposure(r.camera, r.first.IsOn()); }},
-    {VX_AUTO_GET_EXPOSURE,          [](R r) { r.Return(r.now.brightness.exposure); }},
-    {VX_AUTO_SET_FRAME_RATE,        [](R r) { if (!r.watched) r.automatics.SwitchFrameRate(r.first.IsOn()); }},
-    {VX_AUTO_GET_FRAME_RATE,        [](R r) { r.Return(r.now.brightness.frameRate); }},
+    {VX_AUTO_SET_GAIN,              [](Args args) { if (!args.watched) args.automatics.SwitchGain(args.first.IsOn()); }},
+    {VX_AUTO_GET_GAIN,              [](Args args) { args.Return(args.now.brightness.gain); }},
+    {VX_AUTO_SET_EXPOSURE,          [](Args args) { SwitchAutoExposure(args.camera, args.first.IsOn()); }},
+    {VX_AUTO_GET_EXPOSURE,          [](Args args) { args.Return(args.now.brightness.exposure); }},
+    {VX_AUTO_SET_FRAME_RATE,        [](Args args) { if (!args.watched) args.automatics.SwitchFrameRate(args.first.IsOn()); }},
+    {VX_AUTO_GET_FRAME_RATE,        [](Args args) { args.Return(args.now.brightness.frameRate); }},
     {VX_AUTO_SET_REFERENCE,         SetReference},
-    {VX_AUTO_GET_REFERENCE,         [](R r) { With(reference, r).Return(Own::Reference, r.now.brightness.reference); }},
+    {VX_AUTO_GET_REFERENCE,         [](Args args) { RequireLimit(reference, args).Return(Own::Reference, args.now.brightness.reference); }},
     {VX_AUTO_GET_REFERENCE_DEFAULT, GetDefaultReference},
     {VX_AUTO_SET_HIGHEST_GAIN,      SetHighestGain},
-    {VX_AUTO_GET_HIGHEST_GAIN,      [](R r) { With(highestGain, r).Return(Own::HighestGain, r.now.brightness.highestGain); }},
+    {VX_AUTO_GET_HIGHEST_GAIN,      [](Args args) { RequireLimit(highestGain, args).Return(Own::HighestGain, args.now.brightness.highestGain); }},
     {VX_AUTO_SET_LONGEST_EXPOSURE,  SetLongestExposure},
     {VX_AUTO_GET_LONGEST_EXPOSURE,  GetLongestExposure},
     {VX_AUTO_SET_SPEED,             SetSpeed},
-    {VX_AUTO_GET_SPEED,             [](R r) { With(speed, r).Return(Own::Speed, r.now.brightness.speed); }},
-    {VX_AUTO_SET_ONCE,              [](R r) { Set(r, &Light::once, r.first.IsOn()); }},
-    {VX_AUTO_GET_ONCE,              [](R r) { r.Return(r.now.brightness.once); }},
-    {VX_AUTO_SET_HYSTERESIS,        [](R r) { Set(r, &Light::hysteresis, HysteresisOf(OfLibrary(r))); }},
-    {VX_AUTO_GET_HYSTERESIS,        [](R r) { OfLibrary(r).Return(r.now.brightness.hysteresis); }},
-    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](R r) { OfLibrary(r).ReturnRange(0, maxHysteresis); }},
+    {VX_AUTO_GET_SPEED,             [](Args args) { RequireLimit(speed, args).Return(Own::Speed, args.now.brightness.speed); }},
+    {VX_AUTO_SET_ONCE,              [](Args args) { Set(args, &Light::once, args.first.IsOn()); }},
+    {VX_AUTO_GET_ONCE,              [](Args args) { args.Return(args.now.brightness.once); }},
+    {VX_AUTO_SET_HYSTERESIS,        [](Args args) { Set(args, &Light::hysteresis, HysteresisOf(RequireLibrary(args))); }},
+    {VX_AUTO_GET_HYSTERESIS,        [](Args args) { RequireLibrary(args).Return(args.now.brightness.hysteresis); }},
+    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](Args args) { RequireLibrary(args).ReturnRange(0, maxHysteresis); }},
     {VX_AUTO_SET_SKIP,              SetSkip},
-    {VX_AUTO_GET_SKIP,              [](R r) { r.Return(Own::Interval, r.now.brightnessSkip[r.triggered]); }},
+    {VX_AUTO_GET_SKIP,              [](Args args) { args.Return(Own::Interval, args.now.brightnessSkip[args.triggered]); }},
     {VX_AUTO_GET_SKIP_RANGE,        GetSkipRange},
 
     {VX_AUTO_SET_WHITE_BALANCE,                  SwitchWhiteBalance},
-    {VX_AUTO_GET_WHITE_BALANCE,                  [](R r) { r.Return(r.now.balances); }},
+    {VX_AUTO_GET_WHITE_BALANCE,                  [](Args args) { args.Return(args.now.balances); }},
     {VX_AUTO_SET_WHITE_BALANCE_OFFSETS,          SetOffsets},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS,          GetOffsets},
     {VX_AUTO_SET_WHITE_BALANCE_GAINS,            SetGainRange},
-    {VX_AUTO_GET_WHITE_BALANCE_GAINS,            [](R r) { r.ReturnEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
-    {VX_AUTO_SET_WHITE_BALANCE_SPEED,            [](R r) { Set(r, &Balance::speed, SpeedOf(r)); }},
-    {VX_AUTO_GET_WHITE_BALANCE_SPEED,            [](R r) { r.Return(r.now.balance.speed); }},
-    {VX_AUTO_SET_WHITE_BALANCE_ONCE,             [](R r) { Set(r, &Balance::once, r.first.IsOn()); }},
-    {VX_AUTO_GET_WHITE_BALANCE_ONCE,             [](R r) { r.Return(r.now.balance.once); }},
-    {VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS,       [](R r) { Set(r, &Balance::hysteresis, HysteresisOf(r)); }},
-    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS,       [](R r) { r.Return(r.now.balance.hysteresis); }},
-    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](R r) { r.ReturnRange(0, maxHysteresis); }},
+    {VX_AUTO_GET_WHITE_BALANCE_GAINS,            [](Args args) { args.ReturnEither(args.now.balance.gainMin, args.now.balance.gainMax); }},
+    {VX_AUTO_SET_WHITE_BALANCE_SPEED,            [](Args args) { Set(args, &Balance::speed, SpeedOf(args)); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SPEED,            [](Args args) { args.Return(args.now.balance.speed); }},
+    {VX_AUTO_SET_WHITE_BALANCE_ONCE,             [](Args args) { Set(args, &Balance::once, args.first.IsOn()); }},
+    {VX_AUTO_GET_WHITE_BALANCE_ONCE,             [](Args args) { args.Return(args.now.balance.once); }},
+    {VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS,       [](Args args) { Set(args, &Balance::hysteresis, HysteresisOf(args)); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS,       [](Args args) { args.Return(args.now.balance.hysteresis); }},
+    {VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS_RANGE, [](Args args) { args.ReturnRange(0, maxHysteresis); }},
     {VX_AUTO_SET_WHITE_BALANCE_SKIP,             SetBalanceSkip},
-    {VX_AUTO_GET_WHITE_BALANCE_SKIP,             [](R r) { r.Return(r.now.balanceSkip[r.triggered]); }},
-    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](R r) { r.ReturnRange(0, maxSkip); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP,             [](Args args) { args.Return(args.now.balanceSkip[args.triggered]); }},
+    {VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE,       [](Args args) { args.ReturnRange(0, maxSkip); }},
 
     {VX_AUTO_SET_SENSOR_GAIN,              SwitchInSensor<Automatics::autoGain>},
     {VX_AUTO_GET_SENSOR_GAIN,              RunsInSensor<ownGain>},
@@ -407,33 +414,33 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_SENSOR_FRAME_RATE,        RunsInSensor<Automatics::autoFrameRate>},
 
     {VX_AUTO_SET_SENSOR_WHITE_BALANCE,          SwitchModuleBalance},
-    {VX_AUTO_GET_SENSOR_WHITE_BALANCE,          [](R r) { r.Return(r.module && ModuleNow(r).balancesItself ? ModuleNow(r).lamp : 0); }},
+    {VX_AUTO_GET_SENSOR_WHITE_BALANCE,          [](Args args) { args.Return(args.module && ModuleNow(args).balancesItself ? ModuleNow(args).lamp : 0); }},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
     {VX_AUTO_GET_WHITE_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
 
     {VX_AUTO_SET_EXPOSURE_METERING,              SetMetering<0>},
     {VX_AUTO_SET_GAIN_METERING,                  SetMetering<1>},
-    {VX_AUTO_GET_EXPOSURE_METERING,              [](R r) { r.Return(ModuleNow(r).metering[0]); }},
-    {VX_AUTO_GET_GAIN_METERING,                  [](R r) { r.Return(ModuleNow(r).metering[1]); }},
-    {VX_AUTO_SET_BACKLIGHT_COMPENSATION,         [](R r) { Set(r, &Module::backlight, std::abs(WithBacklight(r).first.Number()) > 0.9); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION,         [](R r) { WithBacklight(r).Return(ModuleNow(r).backlight); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_RANGE,   [](R r) { WithBacklight(r).ReturnRange(0, 1); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_STEP,    [](R r) { WithBacklight(r).Return(1); }},
-    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_DEFAULT, [](R r) { WithBacklight(r).Return(0); }},
+    {VX_AUTO_GET_EXPOSURE_METERING,              [](Args args) { args.Return(ModuleNow(args).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING,                  [](Args args) { args.Return(ModuleNow(args).metering[1]); }},
+    {VX_AUTO_SET_BACKLIGHT_COMPENSATION,         [](Args args) { Set(args, &Module::backlight, std::abs(RequireBacklight(args).first.Number()) > 0.9); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION,         [](Args args) { RequireBacklight(args).Return(ModuleNow(args).backlight); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_RANGE,   [](Args args) { RequireBacklight(args).ReturnRange(0, 1); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_STEP,    [](Args args) { RequireBacklight(args).Return(1); }},
+    {VX_AUTO_GET_BACKLIGHT_COMPENSATION_DEFAULT, [](Args args) { RequireBacklight(args).Return(0); }},
 
-    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT,     [](R r) { r.Return(Standard(r).metering[0]); }},
-    {VX_AUTO_GET_GAIN_METERING_DEFAULT,         [](R r) { r.Return(Standard(r).metering[1]); }},
-    {VX_AUTO_SET_EXPOSURE_COMPENSATION,         [](R r) { Set(r, &Module::compensation, WithCompensation(r).first.Number()); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION,         [](R r) { WithCompensation(r).Return(ModuleNow(r).compensation); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](R r) { WithCompensation(r).ReturnRange(-Module::maxCompensation, Module::maxCompensation); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](R r) { WithCompensation(r).Return(1 / 3.0); }},
-    {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](R r) { WithCompensation(r).Return(0); }},
+    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT,     [](Args args) { args.Return(Standard(args).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING_DEFAULT,         [](Args args) { args.Return(Standard(args).metering[1]); }},
+    {VX_AUTO_SET_EXPOSURE_COMPENSATION,         [](Args args) { Set(args, &Module::compensation, RequireCompensation(args).first.Number()); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION,         [](Args args) { RequireCompensation(args).Return(ModuleNow(args).compensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_RANGE,   [](Args args) { RequireCompensation(args).ReturnRange(-Module::maxCompensation, Module::maxCompensation); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_STEP,    [](Args args) { RequireCompensation(args).Return(1 / 3.0); }},
+    {VX_AUTO_GET_EXPOSURE_COMPENSATION_DEFAULT, [](Args args) { RequireCompensation(args).Return(0); }},
     {VX_AUTO_SET_FACE_METERING,                 SetFaceMetering},
-    {VX_AUTO_GET_FACE_METERING,                 [](R r) { WithFaces(r).Return(ModuleNow(r).faces.leadsExposure); }},
-    {VX_AUTO_SET_SENSOR_MODE,                   [](R r) { Set(r, &Module::automaticMode, WithModes(r).first.Unsigned()); }},
-    {VX_AUTO_GET_SENSOR_MODE,                   [](R r) { WithModes(r).Return(ModuleNow(r).automaticMode); }},
-    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,           [](R r) { WithModes(r).Return(Standard(r).automaticMode); }},
+    {VX_AUTO_GET_FACE_METERING,                 [](Args args) { RequireFaces(args).Return(ModuleNow(args).faces.leadsExposure); }},
+    {VX_AUTO_SET_SENSOR_MODE,                   [](Args args) { Set(args, &Module::automaticMode, RequireModes(args).first.Unsigned()); }},
+    {VX_AUTO_GET_SENSOR_MODE,                   [](Args args) { RequireModes(args).Return(ModuleNow(args).automaticMode); }},
+    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,           [](Args args) { RequireModes(args).Return(Standard(args).automaticMode); }},
 };
 // clang-format on
 

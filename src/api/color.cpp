@@ -131,7 +131,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == VX_QUERY) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
-        Awake(camera);
+        AwakeSensor(camera);
         Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBORS);
         camera.colors.SetBayerConversion(mode);
         return {};
@@ -142,7 +142,7 @@ int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode >= VX_QUERY) return QueryColorCorrection(camera.colors.Correction(), mode, data);
-        Awake(camera);
+        AwakeSensor(camera);
         camera.colors.SetCorrection(mode, data);
         return {};
     });

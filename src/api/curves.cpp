@@ -145,7 +145,7 @@ int vx_SetHardwareGamma(uint32_t handle, uint32_t mode)
         if (mode == VX_QUERY) return Value(camera.Sensor().Chip().Is(Prop::HardwareGamma));
         if (mode == VX_GAMMA_QUERY_HARDWARE_SUPPORTED)
             return Value(camera.Sensor().Chip().Has(Prop::HardwareGamma));
-        Awake(camera).Set(Prop::HardwareGamma, mode != 0);
+        AwakeSensor(camera).Set(Prop::HardwareGamma, mode != 0);
         return {};
     });
 }

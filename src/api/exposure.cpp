@@ -49,7 +49,7 @@ uint32_t GetCapabilities(CDevice &camera)
 // The result, if wanted, is the exposure that is in force then, even after a failure.
 void SetExposure(CDevice &camera, double requested, double *result)
 {
-    CSensorBase &sensor = Awake(camera);
+    CSensorBase &sensor = AwakeSensor(camera);
     const KEM_RETURN_CODE code = CodeOf([&] {
         Require(CanExpose(camera) || IsWatched(camera));
         if (requested != sensor.GetExposure())
@@ -63,7 +63,7 @@ void SetExposure(CDevice &camera, double requested, double *result)
 void Set(CDevice &camera, double &milliseconds)
 {
     Require(milliseconds >= 0);
-    Awake(camera);
+    AwakeSensor(camera);
     Require(!camera.capture.ExposureFollowsInput(), error::synchronousTrigger);
     SetExposure(camera, milliseconds, &milliseconds);
 }
@@ -71,7 +71,7 @@ void Set(CDevice &camera, double &milliseconds)
 double GetDefault(CDevice &camera) { return camera.Sensor().Chip().GetModel().exposure; }
 double Get(CDevice &camera) { return camera.Sensor().GetExposure(); }
 
-void SetLongMode(CDevice &camera, uint32_t on) { Awake(camera).Set(Prop::LongExposure, on); }
+void SetLongMode(CDevice &camera, uint32_t on) { AwakeSensor(camera).Set(Prop::LongExposure, on); }
 
 uint32_t GetLongMode(CDevice &camera)
 {
@@ -89,7 +89,7 @@ double GetLongRate(CDevice &camera) { return WithLongRate(camera).Get(Prop::Long
 void SetLongRate(CDevice &camera, double fps)
 {
     WithLongRate(camera);
-    Awake(camera).Set(Prop::LongExposureRate, fps);
+    AwakeSensor(camera).Set(Prop::LongExposureRate, fps);
 }
 
 sensor::PropRange DualRatios(CDevice &camera)
@@ -116,7 +116,7 @@ uint32_t GetDualRatio(CDevice &camera)
 void SetDualRatio(CDevice &camera, uint32_t percent)
 {
     DualRatios(camera);
-    Awake(camera).Set(Prop::DualRatio, percent);
+    AwakeSensor(camera).Set(Prop::DualRatio, percent);
 }
 
 constexpr Command commands[] = {
@@ -177,7 +177,7 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
             *exposure = query < std::size(answers) ? answers[query] : FineExposures(camera).step;
             return;
         }
-        Awake(camera);
+        AwakeSensor(camera);
         Require(!camera.capture.ExposureFollowsInput(), error::synchronousTrigger);
         SetExposure(camera, value, exposure);
     });

@@ -16,7 +16,7 @@ void CheckSensor(CDevice &camera)
 void CheckSearch(CDevice &camera, uint32_t measuringTime)
 {
     Require(measuringTime >= 4000 && measuringTime <= 20000);
-    Awake(camera);
+    AwakeSensor(camera);
     Require(!camera.automatics.GetSettings().brightness.exposure, error::automaticExposureOn);
     Require(!camera.capture.IsTriggerModeSet(), error::triggerActive);
 }

@@ -29,7 +29,7 @@ VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 void SetFormat(CDevice &camera, uint32_t id)
 {
     Require(!IsAoiListActive(camera), error::notSupported);
-    Awake(camera).SetImageFormat(id);
+    AwakeSensor(camera).SetImageFormat(id);
 }
 
 void GetFormat(CDevice &camera, VxImageFormat &record)

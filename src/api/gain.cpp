@@ -32,7 +32,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
         return FactorOf(camera, channel, static_cast<int>(value));
     case VX_GAIN_FACTOR_SET:
         if (IsWatched(camera)) return FactorOf(camera, channel, gains.*channels[channel]);
-        const auto gain = Awake(camera).Chip().FindGain(channel, value);
+        const auto gain = AwakeSensor(camera).Chip().FindGain(channel, value);
         Require(gain.has_value());
         gains.*channels[channel] = *gain;
         camera.Change([&] {
@@ -53,7 +53,7 @@ uint32_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().Standar
 void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 {
     Require(offset <= 255);
-    CSensorBase &sensor = Awake(camera);
+    CSensorBase &sensor = AwakeSensor(camera);
     if ((mode != 0) == sensor.IsAutomaticBlackLevel() && offset == sensor.GetBlackLevel()) return;
     sensor.SetBlackLevel(mode != 0, static_cast<uint8_t>(offset));
 }
@@ -109,7 +109,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
             return Value(camera.Sensor().Chip().StandardGains().*channels[master - standard]);
 
         const int requested[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
-        CSensorBase &sensor = Awake(camera);
+        CSensorBase &sensor = AwakeSensor(camera);
         Require(std::ranges::all_of(requested, [](int gain) { return gain >= VX_KEEP && gain <= maxGain; }));
         if (IsWatched(camera)) return {};
         const bool colors =
@@ -147,7 +147,7 @@ int vx_SetGainBoost(uint32_t handle, uint32_t mode)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == VX_GAIN_QUERY_BOOST) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
         if (mode == VX_GAIN_QUERY_BOOST_SUPPORTED) return Value(camera.Sensor().Chip().HasGainBoost());
-        Awake(camera).Set(Prop::GainBoost, mode);
+        AwakeSensor(camera).Set(Prop::GainBoost, mode);
         return {};
     });
 }

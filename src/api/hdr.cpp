@@ -11,7 +11,7 @@ using namespace api;
 
 sensor::Hdr &HdrOf(CDevice &camera)
 {
-    sensor::Hdr *hdr = Awake(camera).GetHdr();
+    sensor::Hdr *hdr = AwakeSensor(camera).GetHdr();
     Require(hdr != nullptr, error::notSupportedByCamera);
     return *hdr;
 }

@@ -44,7 +44,7 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 template <uint32_t mode>
 constexpr Command modeRow = Row(mode, [](CDevice &camera) { SetMode(camera, mode, 0); });
 
-template <bool on> void SetBySensor(CDevice &camera)
+template <bool on> void SwitchSensorCorrection(CDevice &camera)
 {
     Require(camera.Sensor().Chip().Has(bySensor), error::notSupported);
     camera.Sensor().Set(bySensor, on);
@@ -258,8 +258,8 @@ constexpr Command commands[] = {
     modeRow<VX_HOTPIXEL_OFF>,
     modeRow<VX_HOTPIXEL_BY_CAMERA_LIST>,
     modeRow<VX_HOTPIXEL_BY_USER_LIST>,
-    Row<SetBySensor<true>>(VX_HOTPIXEL_BY_SENSOR),
-    Row<SetBySensor<false>>(VX_HOTPIXEL_NOT_BY_SENSOR),
+    Row<SwitchSensorCorrection<true>>(VX_HOTPIXEL_BY_SENSOR),
+    Row<SwitchSensorCorrection<false>>(VX_HOTPIXEL_NOT_BY_SENSOR),
     Row<GetMode>(VX_HOTPIXEL_GET_MODE),
     Row<GetSupportedModes>(VX_HOTPIXEL_GET_MODE_SUPPORTED),
 

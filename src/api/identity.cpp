@@ -101,7 +101,7 @@ int vx_SetCameraID(uint32_t handle, int32_t id)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (id != VX_QUERY) {
             Require(id >= 1 && id <= 254);
-            Awake(camera);
+            AwakeSensor(camera);
             cameraId.Write(camera, static_cast<uint8_t>(id));
         }
         CodeOf([&] { camera.ReadIdentity(); });

@@ -56,7 +56,7 @@ void AccessArea(CDevice &camera, Access access, uint32_t area, uint32_t offset, 
 void AccessRegion(CDevice &camera, Access access, const Region &region, uint32_t offset, void *buffer,
                   uint32_t count)
 {
-    if (access == Write && !region.writableInStandby) Awake(camera);
+    if (access == Write && !region.writableInStandby) AwakeSensor(camera);
     Require(offset <= region.place.size && count <= region.place.size - offset);
     const auto data = CheckedBuffer(buffer, count);
     if (region.ownBlockOnNetwork && camera.capture.Facts().IsNetwork())
@@ -144,7 +144,7 @@ constexpr Command persistentCommands[] = {
 void AccessEeprom(CDevice &camera, Access access, uint32_t area, int32_t address, void *buffer, int32_t count,
                   uint32_t key)
 {
-    if (access == Write) Awake(camera);
+    if (access == Write) AwakeSensor(camera);
     Require(area == VX_EEPROM_USER || (area == VX_EEPROM_CONFIGURATION && key == VX_CONFIGURATION_BLOCK_KEY));
     const Region &configuration = camera.capture.Facts().IsNetwork() ? configurationBlock : wholeEeprom;
     AccessRegion(camera, access, area == VX_EEPROM_USER ? userArea : configuration,

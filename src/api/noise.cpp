@@ -19,7 +19,7 @@ void Clear(CDevice &camera)
 
 void Calibrate(CDevice &camera, void *record, uint32_t size)
 {
-    Awake(camera);
+    AwakeSensor(camera);
     const auto *option = static_cast<uint32_t *>(size == sizeof(uint32_t) ? record : nullptr);
     CalibrateColumnNoise(camera, option && *option == VX_FPN_FORCED);
 }

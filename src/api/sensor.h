@@ -6,7 +6,7 @@
 namespace api {
 
 // The sensor of a camera whose picture may be changed: of one that is not in standby.
-inline CSensorBase &Awake(CDevice &camera)
+inline CSensorBase &AwakeSensor(CDevice &camera)
 {
     Require(!camera.Sensor().IsStandby(), error::standby);
     return camera.Sensor();

@@ -6,7 +6,8 @@ using namespace api;
 
 int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value)
 {
-    return Call(__func__, handle, [=](CDevice &camera) { Awake(camera).SetSensorTestImage(image, value); });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { AwakeSensor(camera).SetSensorTestImage(image, value); });
 }
 
 int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images)

@@ -24,7 +24,7 @@ void CopyClocks(CDevice &camera, std::span<uint32_t> clocks)
 }
 uint32_t GetDefault(CDevice &camera) { return camera.Sensor().Chip().PixelClocks().standard; }
 uint32_t Get(CDevice &camera) { return camera.Sensor().Chip().PixelClock(); }
-void Set(CDevice &camera, uint32_t mhz) { Awake(camera).SetPixelClock(mhz); }
+void Set(CDevice &camera, uint32_t mhz) { AwakeSensor(camera).SetPixelClock(mhz); }
 
 constexpr Command commands[] = {
     Row<CountClocks>(VX_PIXEL_CLOCK_GET_COUNT),
@@ -52,7 +52,7 @@ int vx_SetPixelClock(uint32_t handle, uint32_t value)
         if (value == VX_PIXEL_CLOCK_QUERY_DEFAULT)
             return Value(static_cast<int>(chip.PixelClocks().standard));
         if (value == VX_PIXEL_CLOCK_QUERY_STEP) return Value(static_cast<int>(chip.PixelClocks().step));
-        Awake(camera).SetPixelClock(value);
+        AwakeSensor(camera).SetPixelClock(value);
         return {};
     });
 }
@@ -77,7 +77,7 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
             *result = current ? rate : sensor.Chip().DefaultFrameRate();
             return;
         }
-        Awake(camera);
+        AwakeSensor(camera);
         Require(framesPerSecond > 0);
         const KEM_RETURN_CODE code = CodeOf([&] {
             if (framesPerSecond != rate) sensor.SetFrameRate(framesPerSecond);

@@ -64,7 +64,7 @@ void LoadRegisters(CDevice &camera, const char16_t *path)
 {
     Require(path);
     sensor::Module &module = ModuleOf(camera);
-    Awake(camera);
+    AwakeSensor(camera);
     module.LoadRegisters(sensor::ReadRegisterFile(path));
 }
 

@@ -159,7 +159,7 @@ void CCameraList::Watch(const Technology &technology)
         });
 }
 
-void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
+void CCameraList::AddWatcher(const std::shared_ptr<CameraWatcher> &watcher)
 {
     {
         std::lock_guard lock(mutex);
@@ -171,7 +171,7 @@ void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
     if ((!cameras || watcher->OnCamerasChanged(*cameras)) && connection.changed) connection.changed->Set();
 }
 
-void CCameraList::Leave(const CameraWatcher &watcher)
+void CCameraList::RemoveWatcher(const CameraWatcher &watcher)
 {
     std::lock_guard lock(mutex);
     watchers.erase(&watcher);

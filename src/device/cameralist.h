@@ -59,8 +59,8 @@ public:
 
     // Starts to notice which cameras of a technology come and go.
     void Watch(const devicedriver::Technology &technology);
-    void Join(const std::shared_ptr<CameraWatcher> &watcher);
-    void Leave(const CameraWatcher &watcher);
+    void AddWatcher(const std::shared_ptr<CameraWatcher> &watcher);
+    void RemoveWatcher(const CameraWatcher &watcher);
 
     // Events and messages about cameras that come and go. They need no open camera.
     static bool IsKnown(uint32_t event);

@@ -72,7 +72,7 @@ int CDevice::Register()
     list.Watch(devicedriver::TechnologyOfDeviceId(deviceId));
     handle = CLibrary::Instance().Add(shared_from_this());
     Require(handle != 0, error::unspecified);
-    ChangeOrUndo([&] { list.Join(shared_from_this()); },
+    ChangeOrUndo([&] { list.AddWatcher(shared_from_this()); },
                  [this] {
                      const CameraApiLock lock(handle);
                      if (Owns(lock)) Close();
@@ -140,11 +140,11 @@ void CDevice::Close()
     membership = {};
     // Closes the driver now, not with the last reference: somebody may open the camera again at once.
     driver.Reconnect(nullptr);
-    CCameraList::Instance().Leave(*this);
+    CCameraList::Instance().RemoveWatcher(*this);
     CLibrary::Instance().Remove(handle);
     // An application that hears of it, or waited for something, may open the camera again at once.
     RaiseMessage(VX_MESSAGE_CLOSED);
-    events.userEvents.Clear();
+    events.userEvents.CloseAll();
     CodeOf([this] { capture.queue.Close(); });
 }
 

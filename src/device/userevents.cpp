@@ -28,7 +28,7 @@ uint32_t Take(UserEvent &event)
 
 } // namespace
 
-void UserEventManager::Clear()
+void UserEventManager::CloseAll()
 {
     {
         std::lock_guard lock(guard);

@@ -18,10 +18,10 @@ using UserEvents = std::vector<std::shared_ptr<UserEvent>>;
 
 class UserEventManager {
 public:
-    ~UserEventManager() { Clear(); }
+    ~UserEventManager() { CloseAll(); }
     void Init(uint32_t id, bool manualReset, bool isSet); // in the place of an older one
     void Exit(uint32_t id);
-    void Clear();             // ends all
+    void CloseAll();          // also ends all waits for them
     void Signal(uint32_t id); // nothing unless it exists and is enabled
     bool IsEnabled(uint32_t id) const;
     std::shared_ptr<UserEvent> Find(uint32_t id) const;

@@ -113,7 +113,7 @@ bool UdpSocket::Bind(uint32_t address, uint16_t port) const
            ::bind(descriptor, reinterpret_cast<const sockaddr *>(&place), sizeof place) == 0;
 }
 
-bool UdpSocket::Filter(FirstByte only) const
+bool UdpSocket::Filter(FirstByteFilter only) const
 {
     sock_filter program[] = {
         BPF_STMT(BPF_LD | BPF_B | BPF_ABS, sizeof(udphdr)),
@@ -125,7 +125,8 @@ bool UdpSocket::Filter(FirstByte only) const
     return Set(SOL_SOCKET, SO_ATTACH_FILTER, sock_fprog{std::size(program), program});
 }
 
-UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender, std::optional<FirstByte> only)
+UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender,
+                            std::optional<FirstByteFilter> only)
 {
     UdpSocket socket = Make();
     if (only) {

@@ -52,13 +52,13 @@ class EventDescriptor;
 // A socket that closes itself. It is false when it could not be set up.
 class UdpSocket {
 public:
-    struct FirstByte {
+    struct FirstByteFilter {
         uint8_t mask, value;
     };
     // Receives what one sender sends to a group, on all adapters whose subnet holds the sender. With `only`,
     // packets that begin with another byte never leave the kernel.
     static UdpSocket Listen(uint32_t group, uint16_t port, uint32_t sender,
-                            std::optional<FirstByte> only = {});
+                            std::optional<FirstByteFilter> only = {});
     static UdpSocket ListenToBroadcasts(uint16_t port);
     // Receives nothing: it has the network bring the group's packets to the adapter, for other sockets.
     static UdpSocket Join(uint32_t group, uint32_t adapter);
@@ -89,7 +89,7 @@ private:
     static UdpSocket Make();
     template <class Value> bool Set(int level, int option, const Value &value) const;
     bool Bind(uint32_t address, uint16_t port) const;
-    bool Filter(FirstByte only) const;
+    bool Filter(FirstByteFilter only) const;
 
     int descriptor = -1;
 };

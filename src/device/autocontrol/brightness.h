@@ -49,7 +49,8 @@ public:
 private:
     // What the last move of a dial did to the picture. The dial is exposure times gain.
     struct LastMove {
-        void Note(double dial, int measured, int tolerance); // before each step
+        // Call it before each step, with what the present dial has brought.
+        void Note(double dial, int measured, int tolerance);
         bool IsUndoneBy(double next, int reference) const;
 
         struct Trial {

@@ -34,7 +34,7 @@ void CDevice::UpdateConditions()
     const sensor::Setup &now = sensor->Chip().Current();
     const uint32_t sequenced = sequencer.RunningQuantities();
     const bool test = now.test.image != 0;
-    scene.Show(!test && !sequenced);
+    scene.SetVisible(!test && !sequenced);
 
     autocontrol::Conditions next;
     const bool otherGains = test || sequenced & VX_SEQUENCER_GAIN;

@@ -16,5 +16,5 @@ struct FastestClock {
     double frameRate; // the highest at this clock
 };
 
-// Only the clock stays changed, and after a failure nothing. A live picture goes on afterwards.
+// Afterwards only the clock differs; after a failure nothing does. A live picture goes on.
 FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search);

@@ -81,7 +81,7 @@ public:
 
     void AskSharpness(const Rect &part, uint32_t wait, std::function<void(int32_t)> take) override
     {
-        camera.sharpnessProbe.Order(part, std::chrono::milliseconds(wait), std::move(take));
+        camera.sharpnessProbe.Measure(part, std::chrono::milliseconds(wait), std::move(take));
     }
     void OnFocusEnded() override { camera.RaiseMessage(VX_MESSAGE_FOCUS_ENDED); }
     void Post(uint32_t wait, std::function<void()> task) override

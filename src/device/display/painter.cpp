@@ -63,13 +63,13 @@ Placement PlacementOf(const Image &image, uint32_t renderMode, oslib::Extent roo
 }
 
 // Paints a picture into the screen's memory, and returns its place in the window; none: it isn't seen there.
-std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Painter::Order &order,
+std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Painter::Job &job,
                            oslib::Extent window)
 {
     // Positions in X11 have 16 bits.
-    const int x = std::clamp(order.x, INT16_MIN, INT16_MAX), y = std::clamp(order.y, INT16_MIN, INT16_MAX);
+    const int x = std::clamp(job.x, INT16_MIN, INT16_MAX), y = std::clamp(job.y, INT16_MIN, INT16_MAX);
     const oslib::Extent room{window.width - x, window.height - y};
-    Placement placement = PlacementOf(image, order.renderMode, room);
+    Placement placement = PlacementOf(image, job.renderMode, room);
     Require(placement.rotation == Rotation::None || (!placement.upsideDown && x == 0 && y == 0),
             error::notSupported);
 
@@ -91,7 +91,7 @@ void Log(uint32_t window, const std::string &line)
 
 struct Painter::Easel {
     void Run();
-    void PaintNext(const Order &order);
+    void PaintNext(const Job &job);
 
     std::mutex drawing; // guards the screen, even while that waits for the server
     oslib::Screen screen{Log};
@@ -99,7 +99,7 @@ struct Painter::Easel {
     std::mutex mutex; // guards what follows
     std::condition_variable changed;
     std::optional<Image> next; // the newest live picture, until it is painted
-    Order order;               // for that picture
+    Job job;                   // for that picture
     std::vector<uint8_t> copy; // its pixels, if the frame thread has gone on
     bool started = false, busy = false, ending = false;
 };
@@ -113,28 +113,28 @@ Painter::~Painter()
     easel->changed.notify_all();
 }
 
-void Painter::Render(const Image &image, const Order &order)
+void Painter::Render(const Image &image, const Job &job)
 {
-    if (!order.drawable || !Draws(order.renderMode)) return;
+    if (!job.drawable || !Draws(job.renderMode)) return;
     const std::lock_guard alone(easel->drawing);
     oslib::Screen &screen = easel->screen;
-    const auto window = screen.Select(order.drawable);
-    const auto place = window ? Paint(screen, image, order, *window) : std::nullopt;
+    const auto window = screen.Select(job.drawable);
+    const auto place = window ? Paint(screen, image, job, *window) : std::nullopt;
     if (!place) return;
     screen.Put(place->x, place->y);
-    screen.Select(order.drawable); // the server answers when the picture is there
+    screen.Select(job.drawable); // the server answers when the picture is there
 }
 
-void Painter::Show(const Image &image, const Order &order)
+void Painter::Show(const Image &image, const Job &job)
 {
-    if (!order.drawable || !Draws(order.renderMode)) return;
+    if (!job.drawable || !Draws(job.renderMode)) return;
     Easel &e = *easel;
     std::unique_lock lock(e.mutex);
     if (!e.started) oslib::StartThread([kept = easel] { kept->Run(); }).detach();
     e.started = true;
     const bool late = e.busy;
     e.next = image;
-    e.order = order;
+    e.job = job;
     e.changed.notify_all();
     if (!late) e.changed.wait_for(lock, moment, [&] { return !e.next && !e.busy; });
     if (!e.next) return;
@@ -151,7 +151,7 @@ void Painter::Easel::Run()
         changed.wait(lock, [this] { return next || ending; });
         if (ending) return;
         busy = true;
-        const Order now = order;
+        const Job now = job;
         lock.unlock();
         const KEM_RETURN_CODE code = CodeOf([&] { PaintNext(now); });
         if (std::exchange(last, code) != code && code != error::none)
@@ -164,12 +164,12 @@ void Painter::Easel::Run()
 }
 
 // The picture is needed only between the two steps that wait for the server.
-void Painter::Easel::PaintNext(const Order &now)
+void Painter::Easel::PaintNext(const Job &now)
 {
     const std::lock_guard alone(drawing);
     const auto window = screen.Select(now.drawable);
     std::unique_lock lock(mutex);
-    if (ending || order != now) return;
+    if (ending || job != now) return;
     const auto image = std::exchange(next, std::nullopt);
     const auto place = window && image ? Paint(screen, *image, now, *window) : std::nullopt;
     lock.unlock();

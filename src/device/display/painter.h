@@ -11,16 +11,16 @@ public:
     Painter();
     ~Painter(); // doesn't wait for the server
 
-    struct Order {
+    struct Job {
         uint32_t drawable = 0, renderMode = 0;
         int32_t x = 0, y = 0; // of the picture in its window
-        bool operator==(const Order &) const = default;
+        bool operator==(const Job &) const = default;
     };
     // A live picture; from the frame thread, which waits only for a moment. While the server doesn't answer,
     // all pictures but the newest are left out; that one comes later.
-    void Show(const Image &image, const Order &order);
+    void Show(const Image &image, const Job &job);
     // The picture is there when the call returns.
-    void Render(const Image &image, const Order &order);
+    void Render(const Image &image, const Job &job);
 
 private:
     struct Easel;

@@ -108,7 +108,7 @@ void LensBoard::Stop()
     if (!run) return;
     camera->BetweenFrames([this] {
         const std::lock_guard lock(mutex);
-        order.reset();
+        request.reset();
     });
     drive.TrySet(run->continuous ? run->target : run->home);
     End(State::Cancelled);
@@ -188,19 +188,19 @@ void LensBoard::AskForValue(milliseconds wait)
     const bool single = !run->continuous;
     if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera->Exposure())); });
     const std::lock_guard lock(mutex);
-    order = Order{.move = moves,
-                  .position = run->target,
-                  .method = run->method,
-                  .area = run->area,
-                  .callsBack = single,
-                  .settled = Later(wait)};
+    request = Request{.move = moves,
+                      .position = run->target,
+                      .method = run->method,
+                      .area = run->area,
+                      .callsBack = single,
+                      .settled = Later(wait)};
 }
 
 void LensBoard::OnPicture(const Image &picture) noexcept
 {
     std::unique_lock lock(mutex);
-    if (!order) return;
-    const Order now = *order;
+    if (!request) return;
+    const Request now = *request;
     lock.unlock();
 
     if (!now.settled.Has(picture.frame)) return;
@@ -209,7 +209,7 @@ void LensBoard::OnPicture(const Image &picture) noexcept
         const double sharpness = Sharpness(picture, Shifted(now.area, whole.left, whole.top), now.method);
         const auto value = static_cast<int32_t>(std::lround(1000 * sharpness));
         lock.lock();
-        if (order && order->move == now.move) order.reset();
+        if (request && request->move == now.move) request.reset();
         lock.unlock();
         if (now.callsBack && callback.function) {
             const InsideCallback inside;

@@ -80,7 +80,7 @@ private:
         uint32_t home, target;
     };
     // What the frame thread is to measure, once.
-    struct Order {
+    struct Request {
         uint64_t move;
         uint32_t position;
         Method method;
@@ -106,8 +106,8 @@ private:
     uint64_t moves = 0;         // numbers the moves: tasks of an earlier move are dropped
     VxFocusCallback callback{}; // is called on the frame thread, so it changes only between frames
 
-    std::mutex mutex; // guards `order`
-    std::optional<Order> order;
+    std::mutex mutex; // guards `request`
+    std::optional<Request> request;
 };
 
 } // namespace focus

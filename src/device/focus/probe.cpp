@@ -19,7 +19,7 @@ bool Later::Has(const FrameFacts &frame) const
     return time > after || oslib::Clock::now() >= latest;
 }
 
-void Scene::Show(bool on)
+void Scene::SetVisible(bool on)
 {
     const std::lock_guard lock(mutex);
     if (on == shown.has_value()) return;
@@ -32,22 +32,22 @@ bool Scene::IsIn(const FrameFacts &frame) const
     return shown && shown->Has(frame);
 }
 
-void Probe::Order(const Rect &part, std::chrono::milliseconds wait, Take take)
+void Probe::Measure(const Rect &part, std::chrono::milliseconds wait, Take take)
 {
     const std::lock_guard lock(mutex);
-    order = Open{part, Later(wait), std::move(take)};
+    request = Request{part, Later(wait), std::move(take)};
 }
 
 void Probe::OnPicture(const Image &picture, TaskThread &tasks) noexcept
 {
     const FrameFacts &frame = picture.frame;
     const std::lock_guard lock(mutex);
-    if (!order || !order->pictures.Has(frame)) return;
+    if (!request || !request->pictures.Has(frame)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
         std::vector<uint8_t> pixels;
-        const double sharpness = Sharpness(Unpacked(picture, pixels), order->part, {.step = 3});
-        tasks.Post(std::bind_front(order->take, static_cast<int32_t>(std::lround(1000 * sharpness))));
-        order.reset();
+        const double sharpness = Sharpness(Unpacked(picture, pixels), request->part, {.step = 3});
+        tasks.Post(std::bind_front(request->take, static_cast<int32_t>(std::lround(1000 * sharpness))));
+        request.reset();
     });
 }
 

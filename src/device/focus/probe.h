@@ -1,4 +1,4 @@
-// Measures sharpness for a sensor that moves its own lens: one picture for each order.
+// Measures sharpness for a sensor that moves its own lens: one picture for each request.
 #pragma once
 #include "core/taskthread.h"
 #include "device/capture/images.h"
@@ -20,7 +20,7 @@ private:
 // Whether pictures show the scene, and not a test image or the like. Any thread.
 class Scene {
 public:
-    void Show(bool on); // for the pictures that are taken from now on
+    void SetVisible(bool on); // in the pictures that are taken from now on
     bool IsIn(const FrameFacts &frame) const;
 
 private:
@@ -32,19 +32,19 @@ class Probe {
 public:
     using Take = std::function<void(int32_t sharpness)>; // times 1000
 
-    // Replaces an order that is still open.
-    void Order(const Rect &part, std::chrono::milliseconds wait, Take take);
-    // Called on the frame thread. The order's function gets the value in a task.
+    // Replaces a request that is still open.
+    void Measure(const Rect &part, std::chrono::milliseconds wait, Take take);
+    // Called on the frame thread. The request's function gets the value in a task.
     void OnPicture(const Image &picture, TaskThread &tasks) noexcept;
 
 private:
-    struct Open {
+    struct Request {
         Rect part;
         Later pictures;
         Take take;
     };
     std::mutex mutex;
-    std::optional<Open> order;
+    std::optional<Request> request;
 };
 
 } // namespace focus

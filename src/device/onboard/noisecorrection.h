@@ -20,7 +20,7 @@ struct KeptClocks {
 struct WorkingPoint {
     uint32_t mhz;
     size_t pass; // number of the calibration's pass for this clock
-    bool last;   // the chip runs as in the last pass
+    bool last;   // the chip runs as in the calibration's last pass
 };
 std::vector<std::byte> Pack(std::span<const uint32_t> clocks, std::span<const Columns> passes,
                             KeptClocks kept);

@@ -113,13 +113,14 @@ struct StoredRecord {
     {
         return std::as_writable_bytes(std::span(bytes).subspan(part.place, part.size));
     }
-    uint32_t Sum(const Part &part) const
+    uint32_t Checksum(const Part &part) const
     {
         return Crc32(std::span(bytes).subspan(part.place, part.size - sumSize));
     }
     bool IsSound(const Part &part) const
     {
-        return Get(part.place, part.sizeBytes) == part.size && Get(part.SumPlace(), sumSize) == Sum(part);
+        return Get(part.place, part.sizeBytes) == part.size &&
+               Get(part.SumPlace(), sumSize) == Checksum(part);
     }
 };
 
@@ -155,7 +156,7 @@ bool ReadPart(CDriver &driver, uint32_t offset, const Part &part, StoredRecord &
 std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
 {
     record.Put(part.place, part.sizeBytes, part.size);
-    record.Put(part.SumPlace(), sumSize, record.Sum(part));
+    record.Put(part.SumPlace(), sumSize, record.Checksum(part));
     std::vector<std::byte> slot(slotSize);
     const auto afterMark = std::ranges::copy(std::as_bytes(std::span(part.mark)), slot.begin()).out;
     std::ranges::copy(record.Of(part), afterMark);
@@ -178,7 +179,7 @@ void ReadStored(ParameterSet &set, CDevice &camera, Slot slot)
     StoredRecord record;
     Require(ReadPart(camera.driver, slot.offset, body, record), error::unspecified);
     const bool extended = slot.extended && ReadPart(camera.driver, secondSlot.offset, extension, record) &&
-                          record.Get(ownerPlace, sumSize) == record.Sum(body);
+                          record.Get(ownerPlace, sumSize) == record.Checksum(body);
     if (extended) ReadRest(camera.driver, record);
     const auto *name = reinterpret_cast<const char *>(&record.bytes[namePlace]);
     CheckSensor(camera, {name, ::strnlen(name, nameSize)});
@@ -202,7 +203,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
             record.Put(mode.settingsByte, 1, camera.colors.Modes().Find(mode.number).current);
 
     camera.driver.WriteMemory(memoryArea, slot.offset, Seal(body, record));
-    record.Put(ownerPlace, sumSize, record.Sum(body));
+    record.Put(ownerPlace, sumSize, record.Checksum(body));
     if (!slot.extended) return;
     std::vector<std::byte> second = Seal(extension, record);
     std::ranges::copy_n(Seal(rest, record).begin(), rest.size, second.begin() + restOffset);

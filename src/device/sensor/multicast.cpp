@@ -58,8 +58,7 @@ private:
 // each fits one of these two.
 constexpr uint8_t takeAllSensors[] = {0x60, 0x81};
 
-// Stands in place of a row. Of the row of the sensor that really makes the pictures it takes only what is
-// true of any picture.
+// Stands in place of a row. Takes from the real sensor's row only what is true of any picture.
 struct Description {
     Description(uint16_t realId, uint8_t boardType)
     {

@@ -8,7 +8,7 @@ namespace multicast {
 namespace {
 
 constexpr std::chrono::milliseconds betweenTries(1000);
-constexpr UdpSocket::FirstByte leadersOnly{0xFF, PacketHeader::leader};
+constexpr UdpSocket::FirstByteFilter leadersOnly{0xFF, PacketHeader::leader};
 
 } // namespace
 

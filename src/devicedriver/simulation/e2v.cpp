@@ -185,7 +185,7 @@ std::unique_ptr<Chip> Make(const Model &model, bool color)
     return std::make_unique<E2v>(model.type, color);
 }
 
-// The board joins partial readouts, and cuts exposures into windows.
+// The abilities are the board's: it joins partial readouts, and cuts exposures into windows.
 constexpr Model models[] = {{.type = formats::SensorNamed("EV76C560"),
                              .red = 1.34,
                              .blue = 1.53,

@@ -6,7 +6,7 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-struct Order {
+struct Job {
     Features &features;
     std::atomic<uint32_t> &frames;
     Packet &packet;
@@ -25,9 +25,9 @@ void Add(Packet &packet, size_t offset, uint32_t bits)
     packet.Put(offset, static_cast<uint8_t>(packet.Get(offset) | bits));
 }
 
-Status GetLevels(const Order &order)
+Status GetLevels(const Job &job)
 {
-    auto &[features, frames, packet] = order;
+    auto &[features, frames, packet] = job;
     if (!features.Has("LineSelector")) return missing;
     const uint8_t group = packet.Get(2);
     if (group != Packet::TriggerAndFlash && group != Packet::ExtraInputs && group != Packet::Lines)
@@ -56,20 +56,20 @@ Status ForBothLines(const auto &step)
     return answer == done && !able ? missing : answer;
 }
 
-Status SetLevels(const Order &order)
+Status SetLevels(const Job &job)
 {
-    Features &features = order.features;
+    Features &features = job.features;
     if (!HasAll(features, {"UserOutputSelector", "UserOutputValue"})) return missing;
-    if (order.packet.Get(2) != Packet::Lines) return done;
+    if (job.packet.Get(2) != Packet::Lines) return done;
     const auto set = [&](int line) {
         return features.Try("UserOutputSelector", LevelName(line)) &&
-               features.Try("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0);
+               features.Try("UserOutputValue", (job.packet.Get(4) & BitOf(line)) != 0);
     };
     const auto shows = [&](int line) {
         return features.Try("LineSelector", LineName(line)) && features.CanBe("LineSource", LevelName(line));
     };
     return ForBothLines(
-        [&](int line) { return !(order.packet.Get(3) & BitOf(line)) || (set(line) && shows(line)); });
+        [&](int line) { return !(job.packet.Get(3) & BitOf(line)) || (set(line) && shows(line)); });
 }
 
 // The answer has a mask of lines for each use.
@@ -90,9 +90,9 @@ void PutUses(Features &features, Packet &packet)
     }
 }
 
-Status GetDirections(const Order &order)
+Status GetDirections(const Job &job)
 {
-    auto &[features, frames, packet] = order;
+    auto &[features, frames, packet] = job;
     const uint8_t group = packet.Get(2);
     if (group == Packet::Lines && !HasAll(features, {"LineSelector", "LineMode"})) return missing;
     packet.Put(4, uint8_t(0));
@@ -105,13 +105,13 @@ Status GetDirections(const Order &order)
     return done;
 }
 
-Status SetDirections(const Order &order)
+Status SetDirections(const Job &job)
 {
-    Features &features = order.features;
+    Features &features = job.features;
     if (!HasAll(features, {"LineSelector", "LineMode", "LineSource"})) return missing;
-    if (order.packet.Get(2) != Packet::Lines) return status::ioError;
+    if (job.packet.Get(2) != Packet::Lines) return status::ioError;
     return ForBothLines([&](int line) {
-        const bool output = order.packet.Get(3) & BitOf(line);
+        const bool output = job.packet.Get(3) & BitOf(line);
         if (!features.Try("LineSelector", LineName(line))) return !output;
         if (!features.Try("LineMode", output ? "Output" : "Input")) return false;
         if (!output) return true;
@@ -166,16 +166,16 @@ void PutFlashOutput(Features &features, Packet &packet)
 }
 
 // Some cameras show what their output can do only while their trigger is on.
-Status GetFlashOutput(const Order &order)
+Status GetFlashOutput(const Job &job)
 {
-    Features &features = order.features;
-    order.packet.Put(6, 0U).Put(10, 0U).Put(14, 0U);
+    Features &features = job.features;
+    job.packet.Put(6, 0U).Put(10, 0U).Put(14, 0U);
     const bool switches = features.Has("TriggerMode") && features.Try("TriggerSelector", "ExposureStart") &&
                           features.Try("TriggerSource", LineName(0)) &&
                           features.Find<std::string>("TriggerMode") == "Off" &&
                           features.Try("TriggerMode", "On");
     return TakeSteps(
-        status::ioError, [&] { PutFlashOutput(features, order.packet); },
+        status::ioError, [&] { PutFlashOutput(features, job.packet); },
         [&] {
             if (switches) features.Write("TriggerMode", "Off");
         });
@@ -191,10 +191,10 @@ bool HasPwm(const Features &features)
                              "PWMTriggerActivation", "UserOutputSelector", "UserOutputValue"});
 }
 
-Status SetPwm(const Order &order)
+Status SetPwm(const Job &job)
 {
     constexpr double ticksPerSecond = 20e6;
-    auto &[features, frames, packet] = order;
+    auto &[features, frames, packet] = job;
     if (!HasPwm(features) || packet.Get(2) > inHertz) return done;
     const bool ticks = packet.Get(2) == inTicks;
     const double period = packet.Get<uint32_t>(6);
@@ -226,14 +226,14 @@ Status SetPwm(const Order &order)
     return done;
 }
 
-Status GetPwm(const Order &order)
+Status GetPwm(const Job &job)
 {
-    const Features &features = order.features;
+    const Features &features = job.features;
     if (!HasPwm(features)) return missing;
     const auto put = [&](double frequency, int64_t percent) {
-        order.packet.Put(6, frequency).Put(14, static_cast<double>(percent) / 100);
+        job.packet.Put(6, frequency).Put(14, static_cast<double>(percent) / 100);
     };
-    const uint8_t what = order.packet.Get(2);
+    const uint8_t what = job.packet.Get(2);
     const auto frequencies = features.Limits("PWMFrequency");
     const auto percents = features.Limits<int64_t>("PWMDutyCycle");
     if (what == inHertz) put(features.Get<double>("PWMFrequency"), features.Get<int64_t>("PWMDutyCycle"));
@@ -245,30 +245,30 @@ Status GetPwm(const Order &order)
 
 // ---- The trigger input, and the link
 
-Status ForceTrigger(const Order &) { return missing; }
+Status ForceTrigger(const Job &) { return missing; }
 
-Status GetCounters(const Order &order)
+Status GetCounters(const Job &job)
 {
-    order.packet.Put(6, order.frames.load()).Put(10, 0U);
+    job.packet.Put(6, job.frames.load()).Put(10, 0U);
     CodeOf([&] {
-        if (order.features.Try("CounterSelector", missedTriggerCounter))
-            order.packet.Put(10, static_cast<uint32_t>(order.features.Get<int64_t>("CounterValue")));
+        if (job.features.Try("CounterSelector", missedTriggerCounter))
+            job.packet.Put(10, static_cast<uint32_t>(job.features.Get<int64_t>("CounterValue")));
     });
     return done;
 }
 
-Status ResetCounters(const Order &order)
+Status ResetCounters(const Job &job)
 {
-    order.frames = 0;
+    job.frames = 0;
     CodeOf([&] {
-        if (order.features.Try("CounterSelector", missedTriggerCounter)) order.features.Start("CounterReset");
+        if (job.features.Try("CounterSelector", missedTriggerCounter)) job.features.Start("CounterReset");
     });
     return done;
 }
 
-Status SetInputFilter(const Order &order)
+Status SetInputFilter(const Job &job)
 {
-    auto &[features, frames, packet] = order;
+    auto &[features, frames, packet] = job;
     if (!HasAll(features, {"LineSelector", "LineMode"})) return missing;
     Status answer = done;
     for (const std::string &line : features.Entries("LineSelector")) {
@@ -282,9 +282,9 @@ Status SetInputFilter(const Order &order)
     return answer;
 }
 
-Status GetBandwidth(const Order &order)
+Status GetBandwidth(const Job &job)
 {
-    auto &[features, frames, packet] = order;
+    auto &[features, frames, packet] = job;
     packet.Put(6, 0U);
     if (!features.Has("DeviceLinkCalculatedThroughput")) return missing;
     packet.Put(6, static_cast<uint32_t>(features.Get<int64_t>("DeviceLinkCalculatedThroughput") >> 20));
@@ -293,7 +293,7 @@ Status GetBandwidth(const Order &order)
 
 struct PacketRow {
     Packet::Command command;
-    Status (*run)(const Order &);
+    Status (*run)(const Job &);
     size_t room = 0; // that the answer needs
 };
 constexpr PacketRow commands[] = {
@@ -307,13 +307,13 @@ constexpr PacketRow questions[] = {{Packet::GetLevels, GetLevels, 5},
                                    {Packet::Pwm, GetPwm, 22},
                                    {Packet::GetBandwidth, GetBandwidth, 10}};
 
-Status Run(std::span<const PacketRow> table, const Order &order, size_t room)
+Status Run(std::span<const PacketRow> table, const Job &job, size_t room)
 {
-    const auto row = std::ranges::find(table, order.packet.GetCommand(), &PacketRow::command);
+    const auto row = std::ranges::find(table, job.packet.GetCommand(), &PacketRow::command);
     if (row == table.end()) return done;
     if (room < row->room) return status::invalidParameter;
     Status answer = status::ioError;
-    CodeOf([&] { answer = row->run(order); });
+    CodeOf([&] { answer = row->run(job); });
     return answer;
 }
 

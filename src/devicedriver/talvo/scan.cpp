@@ -279,7 +279,7 @@ void Scan::AddCamera(Report &report)
                api.DeviceDescriptor_UnregisterInformationChangedCallback, &OnChanged, report.origin.source);
     auto camera = std::make_shared<Camera>(descriptor, interface.features);
     std::lock_guard lock(listing);
-    camera->number = NumberFor(camera->serial);
+    camera->number = DeviceIndexFor(camera->serial);
     const auto place = std::ranges::upper_bound(cameras, camera->number, {}, &Listed::Number);
     cameras.insert(place, {report.origin, std::move(camera)});
     changed->Set();
@@ -308,7 +308,7 @@ void Scan::Remove(const Origin &origin)
 
 // The number of a camera that was just found: the one it had before, if a driver still holds that camera;
 // else the lowest that is free.
-uint32_t Scan::NumberFor(const std::string &serial)
+uint32_t Scan::DeviceIndexFor(const std::string &serial)
 {
     std::erase_if(gone, [](const Gone &row) { return row.camera.expired(); });
     const auto isListed = [this](uint32_t number) {

@@ -76,7 +76,7 @@ private:
     void AddInterface(Report &report);
     void AddCamera(Report &report);
     void Remove(const Origin &origin);
-    uint32_t NumberFor(const std::string &serial);
+    uint32_t DeviceIndexFor(const std::string &serial);
 
     std::mutex starting; // and stopping. The locks are taken in the order in which they stand here
     std::atomic<bool> running = false;

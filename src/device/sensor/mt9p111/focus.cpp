@@ -57,7 +57,7 @@ void Mt9p111::SetFocusMode(bool continuous)
     WriteUncached(variableAccess, 0x03E8);
     if (!continuous) WriteUncached(searchTrigger, 0, 1), WriteUncached(searchStatus, 0);
     registers.Write(mode);
-    Give(Order::Refresh);
+    Run(Job::Refresh);
     if (!continuous) return;
     SearchAndWait();
     WriteUncached(searchTrigger, 1, 1);
@@ -80,7 +80,7 @@ void Mt9p111::UpdateFocus()
         DropSearch(VX_FOCUS_STOPPED);
         SetFocusMode(false);
         registers.Write(zones);
-        Give(Order::Refresh);
+        Run(Job::Refresh);
         if (!state.module.focusesItself) {
             SearchAndWait();
             WriteUncached(searchTrigger, 0,

@@ -134,9 +134,9 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     CarryRegulatedExposure();
     registers.WriteWord(holdChanges, 0);
     registers.Write(modes);
-    if (otherModes) Give(Order::TakeModes);
+    if (otherModes) Run(Job::TakeModes);
     registers.Write(limits);
-    Give(Order::Refresh);
+    Run(Job::Refresh);
     if (otherPicture) {
         maxZoom = std::max(ReadUncached(zoomLimit) / 100.0, 1.0);
         Resolve(Frames::KeepRunning);
@@ -144,11 +144,11 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     UpdateFocus();
 }
 
-void Mt9p111::Give(Order order)
+void Mt9p111::Run(Job job)
 {
     passing.Invalidate();
     WriteUncached(variableAccess, 0x1000);
-    WriteUncached(command, static_cast<int>(order), 1);
+    WriteUncached(command, static_cast<int>(job), 1);
     Require(Await([this] { return ReadUncached(command, 1) == 0; }, pollMs, 8000), error::unspecified);
 }
 

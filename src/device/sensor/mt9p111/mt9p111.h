@@ -90,14 +90,14 @@ public:
 private:
     struct Commands; // commands.cpp
 
-    enum class Order { Run = 1, TakeModes = 5, Refresh = 6 }; // to the processor
+    enum class Job { Start = 1, TakeModes = 5, Refresh = 6 }; // of the processor
 
     // mt9p111.cpp
     void OnColorMode() override;
     void Derive() override;
     void Write(Frames frames) override;
     void Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits);
-    void Give(Order order);
+    void Run(Job job);
     void RestartOutput();
     uint32_t ReadUncached(uint16_t address, uint8_t bytes = 2)
     {

@@ -183,7 +183,7 @@ void Mt9p111::PowerUp()
     oslib::Sleep(110);
 
     send(Contexts());
-    WriteUncached(command, static_cast<int>(Order::Refresh),
+    WriteUncached(command, static_cast<int>(Job::Refresh),
                   1); // the processor takes this command once it runs
     registers.Write(Balance());
     registers.Write(Tones());
@@ -193,13 +193,13 @@ void Mt9p111::PowerUp()
     oslib::Sleep(510);
 
     send(FirstModes());
-    Give(Order::TakeModes);
+    Run(Job::TakeModes);
     oslib::Sleep(110);
     send(Lens());
     registers.WriteWord(motor, motorOn | MotorCode(state.module.lensPosition), motorOn | positionBits);
     for (uint16_t address = 0x840F; address <= 0x8437; address += 8) WriteUncached(address, 0, 1);
     registers.Write(regulating, 0, 0x02);
-    Give(Order::Run);
+    Run(Job::Start);
     WriteUncached(0x843C, 1, 1);
     WriteUncached(clockControl, 0x0447);
     thermometer.Start(driver);

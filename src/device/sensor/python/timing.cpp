@@ -17,7 +17,7 @@ constexpr double shortestFrame = 1000.0 / 3250, minLongExposure = 500, maxExposu
 constexpr double maxTimed = 4278189.825; // ms, of the board's timer
 constexpr double slack = 1e-4;           // so that an exposure of whole lines or ticks stays what it is
 
-int Whole(double value) { return static_cast<int>(value); }
+int Truncated(double value) { return static_cast<int>(value); }
 
 // The part of an exposure that the board's timer doesn't count, in ms.
 double Untimed(const python::Timing &time) { return time.period * 2000; }
@@ -141,13 +141,13 @@ Range PythonSensor::ExposureRange(bool longExposure) const
     if (longExposure) max = IsTriggered() ? maxTimed : line * 65535;
     if (!HasOption(anyExposure)) {
         const auto cut = [&](double ms) {
-            if (!IsTriggered()) return Whole((ms - offset) / line + slack) * line + offset;
-            return Whole(std::max((ms - Untimed(time)) * 1000 + slack, 1.0)) / 1000.0 + Untimed(time);
+            if (!IsTriggered()) return Truncated((ms - offset) / line + slack) * line + offset;
+            return Truncated(std::max((ms - Untimed(time)) * 1000 + slack, 1.0)) / 1000.0 + Untimed(time);
         };
         max = cut(std::min(max, longExposure ? series.longestExposure : maxExposure));
         min = cut(std::max(min, longExposure ? minLongExposure : 0));
     }
-    if (state.hdr.on) min += (Whole(time.period * 3424 / line) + 3) * line;
+    if (state.hdr.on) min += (Truncated(time.period * 3424 / line) + 3) * line;
     return {min, std::max(min, max), line};
 }
 
@@ -224,7 +224,7 @@ double PythonSensor::OverlapThreshold() const
 int PythonSensor::ExposedLines(double exposure) const
 {
     const python::Timing time = Timing();
-    return Whole(std::clamp<double>((exposure - time.exposureOffset) / time.line + 0.5, 0, maxLines));
+    return Truncated(std::clamp<double>((exposure - time.exposureOffset) / time.line + 0.5, 0, maxLines));
 }
 
 std::pair<int, int> PythonSensor::HalfLines() const
@@ -267,7 +267,7 @@ Flash PythonSensor::GlobalFlash() const
             c == 20   ? -317
             : c == 40 ? -162
                       : c * c * c * 1.096262321e-05 - c * c * 0.007579066846 + c * 1.842911994 - 187.266487;
-        offset = Whole(Timing().line * 0.5 * (frame - exposure) * 1000) + Whole(early);
+        offset = Truncated(Timing().line * 0.5 * (frame - exposure) * 1000) + Truncated(early);
     }
     return {0, static_cast<uint32_t>(state.exposure * 1000), static_cast<uint32_t>(std::max(offset, 0))};
 }

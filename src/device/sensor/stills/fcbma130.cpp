@@ -168,7 +168,7 @@ private:
     }
 
     // Tells the module where to focus. For live pictures that is always the middle.
-    Order WindowOrder() const
+    Request WindowRequest() const
     {
         const int x = now.window.x, y = now.window.y;
         if (!state.triggered || now.window == middle) return {command::focusWindow, 4, 0, {{0x010C, 1}}};
@@ -180,7 +180,7 @@ private:
                  {0x0116, state.mirror & VX_MIRROR_UP_DOWN ? 46 - y : y - 74}}};
     }
 
-    std::vector<Order> OwnOrders() const override
+    std::vector<Request> OwnRequests() const override
     {
         const double limit = state.automatics.longestExposure;
         return {{command::exposureLimit,
@@ -193,7 +193,7 @@ private:
                  0,
                  {{0x0F0A, int(now.faces.max)}, {0x0FB8, int(now.faces.size / 2 * 0x11)}}},
                 {command::faces, now.faces.on << 7, 0, {{0x0F0B, FaceSearchCode()}}},
-                WindowOrder()};
+                WindowRequest()};
     }
 
     void UpdateFlash()

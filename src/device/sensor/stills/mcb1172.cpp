@@ -289,7 +289,7 @@ private:
         link.Write(0x27, code);
     }
 
-    std::vector<Order> OwnOrders() const override
+    std::vector<Request> OwnRequests() const override
     {
         const auto &search = now.faces;
         const int control =

@@ -107,7 +107,7 @@ void StillModule::Derive()
     Require(!now.backlight || std::abs(now.compensation) <= 0.1, error::incompatibleSetting);
     Require(now.faces.max <= traits.maxFaces && now.faces.size <= 31);
     now.faces.size &= ~1U;
-    Orders(); // fails for a value that has no code
+    Requests(); // fails for a value that has no code
 }
 
 // ---- The automatics
@@ -146,19 +146,19 @@ int StillModule::FaceSearchCode() const
     return CodeIn(angles, now.faces.angle) | (now.faces.anyPosture ? 0 : 8);
 }
 
-std::vector<Order> StillModule::Orders() const
+std::vector<Request> StillModule::Requests() const
 {
     const int mirror =
         (state.mirror & VX_MIRROR_LEFT_RIGHT ? 5 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? 10 : 0);
     const int red = int(now.balance[0]), blue = int(now.balance[1]);
     const auto doubled = [](int offset) { return std::clamp(-2 * offset, -128, 127); }; // fits into a byte
-    Order exposure{command::exposureMode, Runs(autoExposure) ? (Runs(autoGain) ? 0 : 4)
-                                          : Runs(autoGain)   ? 3
-                                                             : 2};
+    Request exposure{command::exposureMode, Runs(autoExposure) ? (Runs(autoGain) ? 0 : 4)
+                                            : Runs(autoGain)   ? 3
+                                                               : 2};
     if (!Runs(autoExposure))
         exposure.registers = {{traits.shutterRegister, 1 + int(ShutterFor(state.exposure))}};
 
-    std::vector<Order> orders = {
+    std::vector<Request> requests = {
         {command::mirror, traits.unmirrored ^ mirror, report::mirrored},
         {command::gain, Runs(autoGain) ? 0 : GainStep(state.gains.master)},
         exposure,
@@ -176,18 +176,18 @@ std::vector<Order> StillModule::Orders() const
         {command::saturation, now.saturation},
         {command::zoom, 64 - int(ZoomStepFor(now.zoom)), traits.zoomReport},
     };
-    std::ranges::move(OwnOrders(), std::back_inserter(orders));
-    return orders;
+    std::ranges::move(OwnRequests(), std::back_inserter(requests));
+    return requests;
 }
 
-void StillModule::Send(const Order &order)
+void StillModule::Send(const Request &request)
 {
-    Order &held = sent[order.command];
-    if (held == order) return;
+    Request &held = sent[request.command];
+    if (held == request) return;
     held = {};
-    for (const auto &[address, value] : order.registers) GetLink().Write(address, value);
-    GetLink().Command(order.command, order.parameter, order.completion);
-    held = order;
+    for (const auto &[address, value] : request.registers) GetLink().Write(address, value);
+    GetLink().Command(request.command, request.parameter, request.completion);
+    held = request;
 }
 
 void StillModule::Write(Frames)
@@ -205,7 +205,7 @@ void StillModule::Write(Frames)
         Show(mode);
         shown = mode;
     }
-    for (const Order &order : Orders()) Send(order);
+    for (const Request &request : Requests()) Send(request);
     UpdateFocus();
     if (!now.faces.on) faces.reset();
 }

@@ -35,12 +35,12 @@ struct Traits {
 };
 
 // A command, with registers that are written before it and that it takes over.
-struct Order {
+struct Request {
     uint8_t command = 0;
     int parameter = 0;
     uint8_t completion = 0;
     std::vector<std::pair<uint16_t, int>> registers = {};
-    bool operator==(const Order &) const = default;
+    bool operator==(const Request &) const = default;
 };
 
 // What can only change when the module goes into a state again.
@@ -88,7 +88,7 @@ protected:
     virtual int OwnMode() const = 0;
     virtual void Boot() = 0;
     virtual void Show(const Mode &mode) = 0;
-    virtual std::vector<Order> OwnOrders() const = 0;
+    virtual std::vector<Request> OwnRequests() const = 0;
     virtual double ReadExposure() = 0; // ms
     virtual void MoveLens(int position) = 0;
     virtual std::vector<VxFace> ReadFaces(size_t max) = 0;
@@ -136,8 +136,8 @@ private:
 
     void PowerUp() override;
     size_t ShutterFor(double ms) const;
-    std::vector<Order> Orders() const;
-    void Send(const Order &order);
+    std::vector<Request> Requests() const;
+    void Send(const Request &request);
     void UpdateFocus();
     const std::vector<VxFace> &FoundFaces();
 
@@ -150,7 +150,7 @@ private:
     int LensPosition() const override { return lensPosition; }
 
     std::optional<Mode> shown;
-    std::map<uint8_t, Order> sent; // by command
+    std::map<uint8_t, Request> sent; // by command
 };
 
 } // namespace stills
