@@ -411,6 +411,7 @@ TEST_F(OpenGl, WhatEachModeAnswers)
         {VX_RENDERER_SET_OVERLAY_SIZE, 8, {1, height + 1}, {-1, bad, bad}},
         {VX_RENDERER_SET_OVERLAY_POS, 8, {width, height}, {-1, 0, 0}},
         {VX_RENDERER_SET_OVERLAY_POS, 8, {~0U, 0}, {-1, bad, bad}},
+        {VX_RENDERER_SET_KEY_COLOR, 12, {0, 0, 256}, {-1, bad, bad}},
         {VX_RENDERER_GET_OVERLAY_MEMORY, 4, {}, {-1, bad, bad}},
         {VX_RENDERER_GET_OVERLAY_MEMORY, 8, {}, {-1, no, 0}},
         {VX_RENDERER_GET_SYNC_LINE_RANGE, 8, {}, {-1, 0, no}},

@@ -32,8 +32,9 @@ VxKeyColor GetKeyColor(CDevice &camera)
 
 void SetKeyColor(CDevice &camera, VxKeyColor color)
 {
-    OverlayOf(camera)->SetKeyColor((color.red & 0xFF) << 16 | (color.green & 0xFF) << 8 |
-                                   (color.blue & 0xFF));
+    const auto [red, green, blue] = color;
+    Require(std::max({red, green, blue}) <= 0xFF);
+    OverlayOf(camera)->SetKeyColor(red << 16 | green << 8 | blue);
 }
 
 void MakeTranslucent(CDevice &camera)
