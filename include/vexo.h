@@ -1,20 +1,25 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
  * Every function returns one of the results below; vx_GetError gives the text of a camera's last failure, and
- * vx_SetErrorReport prints every failure. The first argument is mostly the camera's handle, from
- * vx_InitCamera. Where a function takes a command, parameter points to the record that the command's comment
- * names, and size is the record's size in bytes. Commands that set and get one thing and its limits share a
- * record, which is named once. Narrow text is UTF-8.
+ * vx_SetErrorReport prints the failures of all open cameras. The first argument is mostly the camera's
+ * handle, from vx_InitCamera. A null pointer is refused, unless the call can do without it. Narrow text is
+ * UTF-8.
+ *
+ * A frame is what the camera sends, a picture what the library makes of it. An image memory, or image for
+ * short, is the place where a picture is stored.
  *
  * Any thread may call. Calls on different handles run side by side, those on one handle one after another:
  * while a call waits for a picture, only vx_ForceTrigger, vx_Event and vx_ExitCamera get through to its
  * camera. But vx_WaitForNextImage and vx_Event hold up no other call. A handle belongs to the process that
  * opened it: a forked child gets VX_INVALID_HANDLE.
  *
- * A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX, _STEP,
- * _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or
- * _LIST, as in VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. QUERY is a question to pass in place of a
- * value; the function then returns the answer, not a result. A value has no verb: VX_TRIGGER_RISING.
+ * Where a function takes a command, parameter points to the command's record, and size is the record's size
+ * in bytes. A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX,
+ * _STEP, _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each),
+ * _COUNT or _LIST, as in VX_AOI_GET_SIZE_MIN. The commands for a thing and its _MIN, _MAX, _STEP and _DEFAULT
+ * share a record, which is named at one of them, or else at the function. The verb HAS answers 1 or 0; a
+ * failure means 0, too. QUERY is a question to pass in place of a value; the function then returns the
+ * answer, not a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
  * for programs that were linked with such names; new ones use vx_.
@@ -134,7 +139,8 @@ typedef struct {
 VX_API int vx_GetCameraList(VxCameraList *list);
 
 /* Which camera vx_InitCamera opens: 0 for the first free one, a camera id, or a device id with
- * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added: the sensor isn't started, and stays as it is. */
+ * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added: the sensor isn't started. It stays as it is, though its
+ * settings read as the defaults, and mostly sends no pictures. */
 enum {
     VX_BY_DEVICE_ID = 0x8000,
     VX_BY_HANDLE = 0x4000, /* only for VX_DEVICE_CFG_MODE */
@@ -157,9 +163,9 @@ VX_API int vx_ExitBoard(uint32_t handle);
 VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
 enum { VX_STATUS_STANDBY = 24 };
-/* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off. The
- * sensor then refuses exposure, gain, area and the like (VX_IN_STANDBY). 0 leaves it, as does the next
- * capture. VX_QUERY returns 1 or 0. */
+/* Standby saves power between captures. Index is VX_STATUS_STANDBY. The value 1 enters standby, which ends a
+ * capture and switches the trigger off. The sensor then refuses exposure, gain, area and the like
+ * (VX_IN_STANDBY). 0 leaves it, as does the next capture. VX_QUERY returns 1 or 0. */
 VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
 VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
@@ -167,7 +173,7 @@ VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
 /* The result of the camera's last call that failed, and its text. Each pointer may be null. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
-/* 1: failing calls on all cameras are printed on standard error; 0: none. */
+/* 1: failing calls on all open cameras are printed on standard error; 0: none. */
 VX_API int vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
@@ -185,8 +191,8 @@ VX_API int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
 enum { VX_SENSOR_MONO = 1, VX_SENSOR_BAYER = 2, VX_SENSOR_YCBCR = 4 /* colours are made in the camera */ };
 typedef struct {
     uint16_t sensor_id; /* 0xE00 behind the Talvo SDK: vx_GetRevisionInfo names the chip */
-    char name[32];
-    uint8_t color; /* VX_SENSOR_... */
+    char name[32];      /* the camera's model */
+    uint8_t color;      /* VX_SENSOR_... */
     uint8_t reserved;
     uint32_t max_width, max_height;
     uint32_t master_gain, red_gain, green_gain, blue_gain; /* 1: the sensor has it */
@@ -195,7 +201,7 @@ typedef struct {
     uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
     uint8_t reserved2[13];
 } VxSensorInfo;
-/* Gets name, size and kind of the camera's sensor. */
+/* Gets size and kind of the camera's sensor. */
 VX_API int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
 typedef struct {
@@ -214,7 +220,7 @@ typedef struct {
     uint8_t reserved1[3];
     uint8_t network_state;           /* VX_NETWORK_... */
     uint32_t firmware, sdk_firmware; /* sdk_firmware: of a camera behind the Talvo SDK */
-    uint32_t state;                  /* of a network camera: VX_STATE_... */
+    uint32_t state;                  /* of a network camera: VX_STATE_...; 0 behind the Talvo SDK */
     uint8_t reserved2[4];
     int16_t temperature; /* 1/16 degree Celsius; 0 or 4095: not known */
     uint16_t link_speed; /* Mbit/s */
@@ -242,7 +248,9 @@ typedef struct {
     uint8_t reserved11[64];
 } VxDeviceInfo;
 enum { VX_DEVICE_INFO_GET = 0x2010001 };
-/* Gets details of a connected camera, open or not; handle may be a device id with VX_BY_DEVICE_ID. */
+/* Gets details of a connected camera, open or not; handle may be a device id with VX_BY_DEVICE_ID. For a USB
+ * camera behind the Talvo SDK it gets only device_id, and while that camera is open sdk_firmware, temperature
+ * and link_speed. */
 VX_API int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
 /* Gets the device id of an open camera, as in VxCamera. */
@@ -291,9 +299,10 @@ VX_API int vx_SetUSBBoardID(uint32_t handle, uint32_t command, uint32_t *value);
 
 /* ---- Image memories ---- */
 
-/* Makes an image memory, cleared. It holds one picture and is known by its address and its id, from 1. Lines
- * follow each other without a gap. A smaller picture fills only the memory's upper left corner. The rest
- * keeps its old content, which files and the histogram include. */
+/* Makes an image memory, cleared. It holds one picture and is known by its address and its id, from 1. Set
+ * bits to the size of a pixel, which is listed at VX_CM_...: 24 for VX_CM_BGR8_PACKED. Then lines follow each
+ * other without a gap; with more bits, each line leaves one. A smaller picture fills only the memory's upper
+ * left corner. The rest keeps its old content, which files and the histogram include. */
 VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
                             int32_t *id);
 /* Makes the application's own memory an image memory, and clears it. Free it yourself, but only after
@@ -309,7 +318,7 @@ VX_API int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
 /* The image that is being filled, or will be next. */
 VX_API int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
 
-/* Appends an image to the ring; a live capture goes on with it. */
+/* Appends an image to the ring; a live capture goes on, and fills it, too. */
 VX_API int vx_AddSeqBuf(uint32_t handle, int32_t id);
 /* Empties the ring; its image memories stay. */
 VX_API int vx_ClearSeqBufs(uint32_t handle);
@@ -334,12 +343,12 @@ typedef struct {
     uint64_t device_time; /* by the camera's clock, 100 ns */
     VxTime system_time;
     uint8_t reserved2[10];
-    uint32_t io_state;                 /* of three lines, when the picture was taken */
+    uint32_t io_state;                 /* of three lines, when the picture was taken; 0 behind the SDK */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
     uint64_t frame_number;             /* from 1 in each capture, and again when a setting restarts it */
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
-    uint32_t height, width;            /* of the image memory */
+    uint32_t height, width;            /* of the image memory, even if the picture is smaller */
     uint32_t conversion_us;            /* how long the picture's conversion took */
     uint8_t extra_io_state;            /* of six lines */
     uint8_t reserved3[3];
@@ -348,39 +357,44 @@ typedef struct {
     uint32_t pixel_format;
 } VxImageInfo;
 
-/* What is known about an image memory's picture. Size is the record's, or 40 to 95 for its first fields. */
+/* What is known about an image memory's picture. Size is sizeof(VxImageInfo); 40 to 95 gets only the first
+ * fields, less gets nothing. */
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 768, for blue, green and red;
  * other grey pictures use only the first 256. The memory must have the bits of the colour mode; MONO10 also
  * takes 10, and MONO12 12. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw samples of more
- * than 8 bits. */
+ * than 8 bits. VX_CM_SENSOR_RAW8 is counted by colour even with a mono camera: pass VX_CM_MONO8 there. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
 
 /* How long a call waits for its picture: not at all, or as long as it takes. Any other number: that many
- * units of 10 ms, but at least 4. While it waits, vx_StopLiveVideo waits, too. With VX_DONT_WAIT,
- * VX_EVENT_IMAGE_READY reports the picture, and vx_StopLiveVideo can cancel it. */
+ * units of 10 ms, but at least 4, and with a trigger up to 100 ms more. While it waits, vx_StopLiveVideo
+ * waits, too. With VX_DONT_WAIT, VX_EVENT_IMAGE_READY reports the picture, and vx_StopLiveVideo can cancel
+ * it. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
-/* Takes one picture into the next image of the ring, and ends live pictures. VX_TIMED_OUT: it didn't come in
- * time, and is cancelled. While a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without
- * limit, for the input as long as vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_IMAGE_READY then, or call
- * vx_ForceTrigger from another thread. A setting that stops the sensor restarts an awaited picture: an edge
- * that reached the input just before has to come again. A loaded parameter set, a reset, a power profile and
- * unplugging end a single picture; live ones go on. */
+/* Takes one picture into the next image of the ring, and ends live pictures; until the first of those has
+ * come, it answers VX_CAPTURE_RUNNING. VX_TIMED_OUT: the picture didn't come in time, and is cancelled. While
+ * a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without limit, for the input as long as
+ * vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_IMAGE_READY then, or call vx_ForceTrigger from another
+ * thread. A setting that stops the sensor restarts an awaited picture: an edge that reached the input just
+ * before has to come again. A loaded parameter set, a reset, a power profile and unplugging end a single
+ * picture; live ones go on. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * when the first is there, or has found no free image. VX_QUERY returns 1 while live pictures come. */
+ * after the first frame, even if no image was free for it. VX_QUERY returns 1 while live pictures come. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
-/* Ends any capture; afterwards no image changes any more. All three values of wait mean the same. */
+/* Ends any capture; afterwards no image changes any more. VX_DONT_WAIT, VX_WAIT and VX_FORCE_STOP mean the
+ * same here. */
 VX_API int vx_StopLiveVideo(uint32_t handle, uint32_t wait);
 
-/* Gets the frame rate as measured between the last two pictures; 0: there are none. */
+/* Gets the frame rate as measured between the last two live pictures. After a single picture it is the rate
+ * that the transfer would allow, or 0. */
 VX_API int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
 
 enum { VX_TIMEOUT_TRIGGER = 0 };
@@ -423,7 +437,9 @@ enum {
     VX_CAPTURE_SET_BUFFER_MEMORY = 3, /* MiB; more is taken if VX_CAPTURE_SET_BUFFER_COUNT needs more */
     VX_CAPTURE_GET_BUFFER_MEMORY = 4,
     VX_CAPTURE_GET_BUFFER_MEMORY_DEFAULT = 5,
-    VX_CAPTURE_SET_BUFFER_COUNT = 6, /* room for at least this many frames of the largest size; up to 256 */
+    /* Room for at least this many frames of the largest size. Less than the default counts as the default,
+     * more than 256 as 256. */
+    VX_CAPTURE_SET_BUFFER_COUNT = 6,
     VX_CAPTURE_GET_BUFFER_COUNT = 7,
     VX_CAPTURE_GET_BUFFER_COUNT_DEFAULT = 8,
 };
@@ -468,10 +484,10 @@ enum {
     VX_IMAGE_BUFFER_FETCH = 3, /* VxCameraImage: it comes as any frame does; VX_BUSY: another is on its way */
     VX_IMAGE_BUFFER_RELEASE = 4, /* uint32_t: frees this sequence and all before it */
 };
-/* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. Captures don't wait for them;
- * VX_EVENT_IMAGES_KEPT reports each sequence: the frames of one trigger. A full memory overwrites the oldest.
- * vx_StopLiveVideo discards them all, as does a new size of the frames or of the buffers for them.
- * VX_FAILURE: the camera holds no such image. */
+/* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. vx_FreezeVideo doesn't wait for them,
+ * even with VX_WAIT; VX_EVENT_IMAGES_KEPT reports each sequence: the frames of one trigger. A full memory
+ * overwrites the oldest. vx_StopLiveVideo discards them all, as does a new size of the frames or of the
+ * buffers for them. VX_FAILURE: the camera holds no such image. */
 VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The image queue ---- */
@@ -482,10 +498,11 @@ VX_API int vx_InitImageQueue(uint32_t handle, int32_t mode);
 /* Ends the queue that vx_InitImageQueue began, and gives back all its pictures. */
 VX_API int vx_ExitImageQueue(uint32_t handle);
 
-/* Gives the next picture; milliseconds limits the wait. VX_TIMED_OUT: none came; VX_CANCELLED: vx_ImageQueue
- * woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is delivered all the same. Other calls
- * on the camera go on meanwhile. Memory and id may be null. To see whether a picture is there, use
- * VX_IMAGE_QUEUE_GET_COUNT: with 0 ms, finding none is a failure, which vx_SetErrorReport prints. */
+/* Gives the next picture; milliseconds limits the wait. VX_TIMED_OUT: none came yet; VX_FAILURE: there is no
+ * queue; VX_CANCELLED: vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is
+ * delivered all the same. Other calls on the camera go on meanwhile. Memory and id may be null. To see
+ * whether a picture is there, use VX_IMAGE_QUEUE_GET_COUNT: with 0 ms, finding none is a failure, which
+ * vx_SetErrorReport prints. */
 VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -507,6 +524,7 @@ VX_API int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uin
 
 /* ---- Image files ---- */
 
+/* Planar pictures can only be saved as VX_FILE_RAW, those of VX_CM_JPEG also as VX_FILE_JPEG. */
 enum {
     /* Refuses samples of more than 8 bits. Earlier versions exchanged red and blue in BMP and JPEG files of
      * modes that begin with red. */
@@ -520,7 +538,7 @@ enum {
 };
 
 /* Writes the picture that was captured last to a file. Type is one of VX_FILE_...; quality is 1 to 100 for
- * JPEG; for PNG 20 packs most tightly, 100 fastest, and 1 to 19 not at all. 0 means 75. */
+ * JPEG; for PNG, 20 compresses most, 100 is fastest, and 1 to 19 don't compress. 0 means 75. */
 VX_API int vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
 /* As vx_SaveImageEx, for the picture of an image memory. */
 VX_API int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
@@ -551,8 +569,8 @@ VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, ui
 enum {
     VX_DISPLAY_BITMAP = 1,  /* frames go into the ring; the processor paints them as vx_SetRenderMode says */
     VX_DISPLAY_LAYER = 2,   /* drawn by OpenGL in their own size; for any colour mode */
-    VX_DISPLAY_BLENDED = 4, /* as VX_DISPLAY_OPENGL, also for UYVY and CbYCrY; the overlay can have alpha */
-    VX_DISPLAY_OPENGL = 8,  /* drawn by OpenGL, with an overlay; for BGRA8, BGR8, MONO8 and SENSOR_RAW8 */
+    VX_DISPLAY_BLENDED = 4, /* as VX_DISPLAY_OPENGL, but the overlay can have alpha */
+    VX_DISPLAY_OPENGL = 8,  /* drawn by OpenGL, with an overlay */
     VX_DISPLAY_HARDWARE_OVERLAY = 0x100, /* with VX_DISPLAY_LAYER: refused, there are none */
     VX_DISPLAY_GRAY = 0x800,             /* shown without colours */
     VX_DISPLAY_RAW = 0x1000,             /* the sensor's samples are shown */
@@ -560,20 +578,24 @@ enum {
 };
 /* Chooses how live pictures get into the window, even while a capture runs; VX_QUERY returns the mode. In all
  * modes but VX_DISPLAY_BITMAP, frames don't go into the ring, and you need no image memory: the library's own
- * is then the active one. It can't be freed, and moves when the picture's size changes. If the display can't
- * be opened, the call fails, and the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL,
- * vx_SetColorMode adds VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes
- * them otherwise. */
+ * is then the active one. Whatever the colour mode, it mostly gets VX_CM_BGRA8_PACKED. It can't be freed, and
+ * moves when the picture's size changes. If the display can't be opened, the call fails, and the mode is
+ * VX_DISPLAY_BITMAP. VX_DISPLAY_OPENGL can be chosen in the colour modes BGRA8, BGR8, MONO8 and SENSOR_RAW8,
+ * VX_DISPLAY_BLENDED also in UYVY and CBYCRY; others can be set afterwards. In both, vx_SetColorMode adds
+ * VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes them otherwise. In
+ * VX_DISPLAY_LAYER add them yourself; in VX_DISPLAY_BITMAP they change nothing. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: one of the first three, without which nothing is drawn, and any of the others.
- * The picture is turned or mirrored, then scaled; what fits is shown, from its upper left corner. */
+ * The picture is turned or mirrored, then scaled; what fits is shown, from its upper left corner. No rotation
+ * goes together with VX_RENDER_MIRROR_UP_DOWN or a position: vx_RenderBitmap then fails, and live pictures
+ * aren't painted. */
 enum {
     VX_RENDER_ACTUAL_SIZE = 1,
     VX_RENDER_FIT = 2, /* to the window, from the position of vx_SetDisplayPos on */
     VX_RENDER_HALF = 4,
     VX_RENDER_MIRROR_UP_DOWN = 0x10,
-    VX_RENDER_ROTATE_90 = 0x20, /* clockwise; not together with VX_RENDER_MIRROR_UP_DOWN or a position */
+    VX_RENDER_ROTATE_90 = 0x20, /* clockwise */
     VX_RENDER_ROTATE_180 = 0x40,
     VX_RENDER_ROTATE_270 = 0x2000,
     VX_RENDER_RED = 0x80, /* one plane of VX_CM_RGB8_PLANAR, in its own colour */
@@ -582,7 +604,7 @@ enum {
     VX_RENDER_RED_AS_GRAY = 0x400, /* one plane of VX_CM_RGB8_PLANAR, without colour */
     VX_RENDER_GREEN_AS_GRAY = 0x800,
     VX_RENDER_BLUE_AS_GRAY = 0x1000,
-    VX_RENDER_DRAWABLE = 0x8000, /* the window may be any X11 drawable */
+    VX_RENDER_DRAWABLE = 0x8000, /* changes nothing: the window may always be any X11 drawable */
 };
 /* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_QUERY returns the mode. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
@@ -601,9 +623,10 @@ VX_API int vx_UnlockDDMem(uint32_t handle);
 VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
 /* While a capture runs in any mode but VX_DISPLAY_BITMAP: the next frame also goes into the first free image
  * of the ring, and VX_EVENT_STOLEN reports it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else that
- * of VX_RENDERER_SET_STEAL_COLOR_MODE, at first VX_CM_BGRA8_PACKED. If the camera makes its colour mode
- * itself, set the same one, else VX_INVALID_PARAMETER. With VX_WAIT the call returns when the picture is
- * there. If no image is free or fits, that counts as VX_LOST_NO_IMAGE or VX_LOST_NOT_CONVERTED. */
+ * of VX_RENDERER_SET_STEAL_COLOR_MODE, at first VX_CM_BGRA8_PACKED. If the camera makes the colour mode
+ * itself, VX_RENDERER_SET_STEAL_COLOR_MODE must name the same one, else VX_INVALID_PARAMETER. With VX_WAIT
+ * the call returns when the picture is there. If no image is free or fits, that counts as VX_LOST_NO_IMAGE or
+ * VX_LOST_NOT_CONVERTED. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
@@ -616,8 +639,9 @@ VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 VX_API int vx_GetDC(uint32_t handle, void **dc);
 /* Ends the drawing that vx_GetDC began. */
 VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
-/* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is
- * set again, even when it is unlocked; get it again when the picture's size has changed. */
+/* The layer's memory: pixels of 0x00RRGGBB, top line first; pitch gets the bytes of a line. It may be written
+ * to until the display mode is set again, even when it is unlocked; get it again when the picture's size has
+ * changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 /* Shows at once what was written into the layer's memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
@@ -680,7 +704,7 @@ enum {
     VX_RENDERER_DISABLE_VSYNC = 17,
     VX_RENDERER_ENABLE_VSYNC = 18,  /* at first it is on */
     VX_RENDERER_SET_SYNC_LINE = 19, /* uint32_t; always refused: X11 can't wait for a line of the screen */
-    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* int32_t[2]: always -1 and -1 */
+    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* int32_t[2]: -1 and -1; only _BLENDED */
 
     VX_RENDERER_STEAL_FRAME = 22,          /* uint32_t: as vx_StealVideo; 1 waits */
     VX_RENDERER_SET_STEAL_COLOR_MODE = 23, /* uint32_t; at first VX_CM_BGRA8_PACKED */
@@ -714,16 +738,19 @@ enum {
     VX_TRIGGER_WHILE_HIGH = 128, /* frames for as long as the input is high */
     VX_TRIGGER_KIND_MASK = 0xFF, /* the bits of all kinds of triggers */
     VX_TRIGGER_LIVE = 0x1000,
+    /* Leaves out VX_TRIGGER_LIVE and VX_TRIGGER_WHILE_... with USB cameras, though most take them. */
     VX_TRIGGER_QUERY_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on. VX_QUERY returns the mode, with VX_TRIGGER_LIVE only
- * for VX_TRIGGER_WHILE_LOW and _HIGH. A capture that has already begun, single or live, keeps its trigger.
- * Live capture is refused with a trigger (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then each
- * trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers. */
+/* Chooses what starts a frame, from the next capture on. VX_QUERY returns the mode, but without
+ * VX_TRIGGER_LIVE, except for VX_TRIGGER_WHILE_LOW and _HIGH. A capture that has already begun, single or
+ * live, keeps its trigger. Live capture is refused with a trigger (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE
+ * is added: then each trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures
+ * by triggers, and take a still at each vx_FreezeVideo, without vx_ForceTrigger. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one; when none does, or the last frame is still coming, most
- * cameras return VX_FAILURE. It also reaches a waiting vx_FreezeVideo. Other calls delay it by up to 1 s. */
+ * cameras return VX_FAILURE. It also reaches a waiting vx_FreezeVideo. While another call changes the camera
+ * it waits, for 1 s at most, and then fails. vx_GetError and vx_SetErrorReport leave out its failures. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {
@@ -735,7 +762,8 @@ enum {
  * are VX_QUERY and the questions above. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
-/* VX_QUERY returns how many triggers came; any other value resets the count. Network cameras count none. */
+/* VX_QUERY returns how many triggers came; any other value resets the count. Network cameras count none,
+ * cameras behind the Talvo SDK all frames. */
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
@@ -760,7 +788,7 @@ enum {
 VX_API int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
-    VX_DEBOUNCE_SET_MODE = 0,  /* 0: off, or one bit of the modes that the camera has */
+    VX_DEBOUNCE_SET_MODE = 0,  /* 0: off, or one bit of VX_DEBOUNCE_GET_MODE_SUPPORTED */
     VX_DEBOUNCE_SET_DELAY = 1, /* µs */
     VX_DEBOUNCE_GET_MODE_SUPPORTED = 2,
     VX_DEBOUNCE_GET_MODE = 3,
@@ -771,8 +799,8 @@ enum {
     VX_DEBOUNCE_GET_MODE_DEFAULT = 8,
     VX_DEBOUNCE_GET_DELAY_DEFAULT = 9,
 };
-/* Keeps the bounces of a switch from triggering more than once. Records are uint32_t. Other commands do
- * nothing. */
+/* Keeps the bounces of a switch from triggering more than once. What each mode does is up to the camera.
+ * Records are uint32_t. Other commands do nothing. */
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_GLOBAL_SHUTTER_QUERY = 16, VX_GLOBAL_SHUTTER_QUERY_SUPPORTED = 32 };
@@ -801,7 +829,8 @@ typedef struct {
 } VxFlashTimes;
 
 /* What the flash output does, and the lines that do the same. Lines are only added: each carries the flash
- * until it gets another use (VX_IO_SET_LINE). A trigger that is set during a capture counts only after it. */
+ * until it gets another use (VX_IO_SET_LINE). For the flash, a trigger that is set during a capture counts
+ * only when the capture has ended. */
 enum {
     VX_FLASH_OFF = 0,
     VX_FLASH_TRIGGERED_LOW = 1, /* low while a triggered frame is exposed; needs a trigger */
@@ -815,9 +844,10 @@ enum {
 };
 
 enum {
-    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0: the whole exposure; or, with a
-     * rolling shutter, no time at all (older sensors fail instead). VX_IO_SET_FLASH_GLOBAL sets the flash to
-     * it, and takes no record. Repeat it after a new exposure or area. */
+    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0 means the whole exposure with a
+     * global shutter, and that there is no such time with a rolling one (older sensors fail instead).
+     * VX_IO_SET_FLASH_GLOBAL takes no record, and sets the flash to that time; without one it succeeds, too,
+     * but only removes the times that were set. Repeat it after a new exposure or area. */
     VX_IO_GET_FLASH_GLOBAL = 11,
     VX_IO_SET_FLASH_GLOBAL = 12,
     VX_IO_GET_FLASH_LINES = 13, /* that can carry the flash, as bits of a mode */
@@ -825,8 +855,8 @@ enum {
     VX_IO_GET_FLASH_MAX = 15,
     VX_IO_GET_FLASH_STEP = 16,
     VX_IO_GET_FLASH = 17,
-    /* Below the least delay a flash begins with the trigger. With 0 and 0 it has no times of its own, and
-     * only its mode counts. */
+    /* With a delay below that of VX_IO_GET_FLASH_BOARD_MIN, the flash begins with the trigger. With 0 and 0
+     * it has no times of its own, and only its mode counts. */
     VX_IO_SET_FLASH = 18,
     VX_IO_GET_FLASH_MODE = 19,
     VX_IO_SET_FLASH_MODE = 20,
@@ -837,8 +867,9 @@ enum {
     VX_IO_SET_FLASH_OPTION = 35,
 };
 /* Sets and gets mode and times of the flash. Records are VxFlashTimes; for lines, mode and option, uint32_t.
- * When a live capture begins, a mode for triggered frames becomes its twin for free ones, or the other way
- * round, as the trigger needs it. The commands of vx_IO for lines, PWM and LED stand in the next section. */
+ * When a live capture begins, _TRIGGERED_ and _FREE_RUN_ modes are exchanged to suit the trigger; before a
+ * single picture, set the mode that suits it yourself. The commands of vx_IO for lines, PWM and LED are in
+ * the next section. */
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -851,8 +882,9 @@ enum {
     VX_FLASH_QUERY_DELAY_STEP = -7,
     VX_FLASH_QUERY_DURATION_STEP = -8,
 };
-/* The old form of VX_IO_SET_FLASH; a delay below the least becomes the least. In place of a delay it takes a
- * question, and returns the value. */
+/* The old form of VX_IO_SET_FLASH; a delay below the least, except 0, becomes the least. In place of a delay
+ * it takes a question, and returns the value: the greatest ones are the board's, while VX_IO_GET_FLASH_MAX
+ * gets the camera's. */
 VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
 /* As VX_IO_GET_FLASH_GLOBAL; read the delay as an int32_t. Either pointer may be null. */
@@ -896,9 +928,9 @@ enum {
     VX_IO_GET_OUTPUTS_SUPPORTED = 3,
     VX_IO_GET_OUTPUTS = 4, /* flash and PWM count as outputs */
     VX_IO_SET_OUTPUTS = 5, /* the others become inputs; a line that stays an output keeps its use */
-    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board has no access to levels */
-    VX_IO_SET_LEVELS = 7,  /* of the lines while they are plain outputs; VX_FAILURE as for GET_LEVELS */
-    VX_IO_GET_LED = 8,
+    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board doesn't report them */
+    VX_IO_SET_LEVELS = 7,  /* of the lines while they are plain outputs; VX_FAILURE where the board can't */
+    VX_IO_GET_LED = 8,     /* of a network camera only VX_LED_ENABLED or _DISABLED */
     VX_IO_SET_LED = 9,
     VX_IO_TOGGLE_LED = 10,              /* the plain one; takes no record */
     VX_IO_GET_PWM_LINES_SUPPORTED = 21, /* some cameras have no generator */
@@ -956,9 +988,9 @@ enum {
 /* Spaces of registers. Numbers below VX_SPACE_BOARD are areas in the logic of a network camera. */
 enum {
     VX_SPACE_BOARD = 7,         /* consecutive registers of four bytes */
-    VX_SPACE_MAP = 8,           /* one of four bytes, in the timing generator of a CCD sensor */
+    VX_SPACE_MAP = 8,           /* one of four bytes, in the T3 of a CCD sensor */
     VX_SPACE_CONFIGURATION = 9, /* one of the board, up to four bytes; addresses end at 2047 */
-    VX_SPACE_SENSOR = 10,       /* one of the newer sensors, up to four bytes */
+    VX_SPACE_SENSOR = 10,       /* one of an IMX, PYTHON or Aptina 1590 sensor, up to four bytes */
 };
 /* Two addresses after the registers of VX_SPACE_CONFIGURATION; write 0 or 1 to them. */
 enum {
@@ -988,14 +1020,16 @@ VX_API int vx_WriteI2C(uint32_t handle, int32_t device, uint32_t number, const v
 /* Sends a byte on the SPI bus and gets the one that comes meanwhile; the pointer may be null. */
 VX_API int vx_SPIExchangeByte(uint32_t handle, uint8_t sent, uint8_t *received);
 
-/* Reads one of the few registers that some sensors offer, numbered from 0; VX_FAILURE for any other. */
+/* Reads one of the few registers that some sensors offer, numbered from 0, on CMOSIS and e2v sensors by the
+ * chip's own addresses. */
 VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *value);
 /* Sets such a register. Returns 0 or an internal code, which vx_GetError doesn't report. */
 VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
 
 /* Sets a register of the AD9895 in an older CCD camera, 0 to 671; with apply it is sent, together with the
- * other half of its pair. It stays until the library sets it. The numbers 4096 and 4097 move the picture by
- * value columns to the left and to the right. */
+ * other half of its pair. The value stays until the library itself writes this register. The numbers 4096 and
+ * 4097 move the picture by value columns to the left and to the right, with colours by an even number; other
+ * cameras accept them and do nothing. */
 VX_API int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply);
 
 /* No camera can do this: VX_FAILURE. */
