@@ -62,7 +62,7 @@ TEST_F(Questions, ReturnWhatCanBeSet)
 {
     const std::vector<std::string> cameras = {"Sensor=538\nBoard=0x84",
                                               "Sensor=550\nBoard=0x84",
-                                              "Sensor=566",
+                                              "Sensor=567",
                                               "Sensor=556",
                                               "Sensor=558\nBoard=0x8A",
                                               "Sensor=572",
@@ -100,6 +100,19 @@ TEST_F(Questions, ReturnWhatCanBeSet)
         const uint32_t usual = greatest();
         agrees(VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS, VX_FEATURE_SET_EXTENDED_CLOCKS, 1);
         if (offered & VX_FEATURE_SUPPORTS_EXTENDED_CLOCKS) { EXPECT_GT(greatest(), usual); }
+
+        for (double bySensor : {0, 1}) {
+            Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, bySensor);
+            EXPECT_EQ(Get<uint32_t>(vx_AutoParameter, VX_AUTO_HAS_PEAK),
+                      Set(vx_AutoParameter, VX_AUTO_PEAK_SET_MODE, VX_AUTO_ON) == 0);
+            Set(vx_AutoParameter, VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF);
+        }
+        const int corrections = vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_SUPPORTED, nullptr);
+        for (int mode = 1; mode < VX_COLOR_CORRECTION_WITH_FACTOR; mode <<= 1)
+            if (corrections & mode) {
+                EXPECT_EQ(vx_SetColorCorrection(handle, mode, nullptr), 0) << mode;
+                EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr), mode);
+            }
     }
 }
 

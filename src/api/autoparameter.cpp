@@ -82,7 +82,9 @@ constexpr Command ofColorCameras[] = {
 
 uint32_t HasPeakWhite(CDevice &camera)
 {
-    return !(camera.automatics.RunningInSensor() & VX_AUTO_SENSOR_SUPPORTS_EXPOSURE);
+    constexpr uint32_t own = VX_AUTO_SENSOR_SUPPORTS_EXPOSURE | VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_AND_GAIN;
+    return camera.automatics.Supported() & VX_AUTO_SUPPORTS_EXPOSURE &&
+           !(camera.automatics.RunningInSensor() & own);
 }
 
 constexpr Command words[] = {

@@ -49,9 +49,9 @@ constexpr Generation only290{
 // ---- Colours
 
 // m has the first two columns of the matrix. The third one follows, as the values of each row add up to 1.
-constexpr ColorMatrices Colors(uint32_t red, uint32_t blue, std::array<double, 6> m, uint32_t modes = 0x105)
+constexpr ColorMatrices Colors(uint32_t red, uint32_t blue, std::array<double, 6> m)
 {
-    return ColorMatrices::Of(modes, {
+    return ColorMatrices::Of(0x105, {
         {m[0], m[1], 1 - m[0] - m[1], m[2], m[3], 1 - m[2] - m[3], m[4], m[5], 1 - m[4] - m[5]},
         {red, 0, blue}});
 }
@@ -71,7 +71,7 @@ constexpr ColorMatrices colors304 = Colors(15, 35, {1.3017890462250403, -0.27745
 constexpr ColorMatrices colors273 = Colors(12, 34, {1.1832404221894535, -0.19765540659262737,
     -0.2132387692403888, 1.2639000225477652, 0.1110934970652685, -0.9244745765140948});
 constexpr ColorMatrices colors178 = Colors(42, 41, {1.551432785224999, -0.5610501992205836,
-    -0.2239070574032393, 1.4203376108687158, 0.06579428339829213, -0.91523427361772}, 0x145);
+    -0.2239070574032393, 1.4203376108687158, 0.06579428339829213, -0.91523427361772});
 constexpr ColorMatrices colors290 = Colors(31, 45, {1.507239539014641, -0.4412792065537948,
     -0.2569666335685736, 1.4497890695972349, 0.11268231154416289, -1.0636746989272767});
 
