@@ -81,6 +81,8 @@ TEST_F(Engine, TurnsPictures)
                                         VX_CM_CBYCRY_PACKED, ColorKind::YCbCr);
     pairs.image.mirror = true;
     EXPECT_EQ(pairs.Run(engine), (Bytes{0x50, 0x80, 0x70, 0x60, 0x10, 0x40, 0x30, 0x20}));
+    pairs.image.colorMode = VX_CM_UYVY_MONO_PACKED;
+    EXPECT_EQ(pairs.Run(engine), (Bytes{128, 0x80, 128, 0x60, 128, 0x40, 128, 0x20}));
 }
 
 TEST_F(Engine, NarrowsMonoSamplesIntoEveryColor)

@@ -233,7 +233,9 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
         image.colorMode == VX_CM_BGR8_PACKED && plan.tone == Plan().tone && !image.flip && !image.mirror;
     if (image.pixelType == PixelType::JPEG && asDecoded) // decoded at once into the target
         return DecodeTo(image, image.target, image.targetPitch);
-    const RawFrame frame = FrameOf(image);
+    RawFrame frame = FrameOf(image);
+    if (frame.layout.family == PixelLayout::YCbCr && plan.layout == Layout::GreyUyvy)
+        frame.layout = LayoutOf(VX_CM_MONO16); // luma is the upper byte of each pixel
     preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), set);
 
     const Target target = TargetOf(image);

@@ -91,6 +91,8 @@ Plan MakePlan(const PlanRequest &request, const InstructionSet &set)
     Require(type &&
             (!(request.colorMode & VX_CM_PLANAR) || FormatOf(request.colorMode) == VX_CM_BGR8_PACKED));
     const PixelLayout &from = LayoutOf(type->colorMode), &to = LayoutOf(request.colorMode);
+    if (IsYCbCr(from) && request.colorMode == VX_CM_UYVY_MONO_PACKED)
+        return {.bits = 8, .layout = Layout::GreyUyvy}; // from luma alone
     Plan plan{.bits = from.bits[0]};
     if (type->colorMode == request.colorMode || (IsYCbCr(from) && IsYCbCr(to)) ||
         (request.pixelType == PixelType::JPEG && request.colorMode == VX_CM_CBYCRY_PACKED)) {
