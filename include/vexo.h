@@ -1079,7 +1079,7 @@ enum {
     VX_EXPOSURE_SET_LONG_RATE = 24,
 };
 /* Sets and gets the exposure time and its limits, in milliseconds. While a sensor regulates its exposure
- * itself, setting it changes nothing and returns the time in force. */
+ * itself, setting it changes nothing and returns the time in force; the module FCB-MA130 refuses it. */
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1089,9 +1089,10 @@ enum {
     VX_EXPOSURE_QUERY_STEP = 0x8004,
     VX_EXPOSURE_QUERY_FINE_STEP = 0x8005,
 };
-/* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it, and the
- * answers to VX_QUERY and the questions above. 0 means the longest time: that of a frame, so set the frame
- * rate first. A camera behind the Talvo SDK takes longer ones, too, and refuses those beyond its limits. */
+/* Sets the exposure time, in milliseconds; exposure, if not null, gets the time that is in force then, and
+ * the answers to VX_QUERY and the questions above. 0 means the longest time: that of a frame, so set the
+ * frame rate first. A camera behind the Talvo SDK takes longer ones, too, and then sends fewer frames; its 0
+ * is the longest of all. It refuses times beyond its limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *min, double *max, double *step);
@@ -1116,10 +1117,10 @@ VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
 /* The old form of VX_PIXEL_CLOCK_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *min, uint32_t *max);
 
-enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 };
-/* Sets the nearest frame rate that is possible; result, if not null, gets it, and the answers to VX_QUERY and
- * the question above. Set it after clock and area, as both change it, and before the exposure: one that is
- * longer than the frame is cut, and stays cut. */
+enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 /* the default clock may allow less */ };
+/* Sets the frame rate; result, if not null, gets the rate that is in force then, and the answers to VX_QUERY
+ * and the question above. Set it after clock and area, as both change it, and before the exposure: one that
+ * is longer than the frame is cut, and stays cut. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* Gets how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *min, double *max, double *step);
@@ -1135,15 +1136,15 @@ typedef struct {
  * search's frames reach neither image memories nor the queue and cause no events; then live pictures go on.
  * Exposure and frame rate stay as far as they can. Images that the camera keeps are discarded. vx_ExitCamera
  * ends the search: VX_CANCELLED. Refused in standby, and with automatic exposure, a trigger, binning or
- * subsampling. */
+ * subsampling. Most camera modules, and some old sensors on USB 2, have no such search. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
 /* The old form of vx_OptimalCameraTiming, not for the board 0x60, camera modules or cameras behind the Talvo
  * SDK; mode is 0. It tries with the whole sensor, whatever the area. */
 VX_API int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_time,
                                      uint32_t *pixel_clock, double *frame_rate);
 
-/* A constant of old network cameras: 25000. With mode 1 or 2 it is always returned; with 4, only if the
- * camera has it. The camera is named as for vx_InitCamera. */
+/* A constant of old network cameras, whose unit isn't known: 25000. With mode 1 or 2 it is always returned;
+ * with 4, only if the camera has it. The camera is named as for vx_InitCamera. */
 VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 
 /* ---- The sequencer ---- */
@@ -1153,8 +1154,8 @@ enum {
     VX_SEQUENCER_EXPOSURE = 1, /* double, ms */
     VX_SEQUENCER_GAIN = 2,     /* VxSequencerGains */
     /* int32_t: the position of the area. Lists of hot pixels, and what a noise calibration of a PYTHON sensor
-     * has measured, fit the camera's own area only. Frames from elsewhere keep their hot pixels, unless
-     * VX_ADAPTIVE_FIND_ALWAYS finds them, and show stripes with the noise correction. */
+     * has measured, fit the camera's own area only. Frames from another position show stripes if the
+     * noise correction is on, and keep their hot pixels unless VX_ADAPTIVE_FIND_ALWAYS finds them. */
     VX_SEQUENCER_AOI_X = 4,
     VX_SEQUENCER_AOI_Y = 8,
     VX_SEQUENCER_FLASH = 16, /* VxSequencerFlash */
@@ -1185,8 +1186,8 @@ enum {
     VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
     VX_SEQUENCER_GET_CONFIGURING = 4,
     VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
-    /* The name of an XML file. Loading leaves the camera itself with the last set's values, but only of
-     * features that all sets have. */
+    /* The name of an XML file. Loading also changes the camera itself: features that all sets have get the
+     * value of the last set. */
     VX_SEQUENCER_LOAD = 7,
     VX_SEQUENCER_SAVE = 8,
 
@@ -1205,19 +1206,20 @@ enum {
     VX_SEQUENCER_GET_SELECTED_FEATURE = 21,  /* uint64_t */
     VX_SEQUENCER_SET_FEATURE_ENABLED = 22,   /* 1: the selected feature goes into each set that is stored */
     VX_SEQUENCER_GET_FEATURE_ENABLED = 23,
-    VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* in the selected set; an int32_t 0 if the set has none */
+    VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* of the selected set, once stored; an int32_t 0 if it has none */
 
     VX_SEQUENCER_GET_SUPPORTED = 31,          /* bit 0; bits 1 and 2 as the firmware reports them */
     VX_SEQUENCER_SEND_SET_COMMAND = 0x101010, /* no record: the firmware's own, for the selected set */
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
 /* Sets of settings that the camera goes through frame by frame. The record is a uint32_t where none is named.
- * The sets keep their values whatever else is set, but each such setting restarts a running sequencer. A
- * setting that leaves no room for a set's area is refused while the sequencer runs, and otherwise keeps it
- * from starting. A frame looks like a picture that is taken with its set's values. Two things are in no set:
- * what a PYTHON sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN,
- * too; and where a test image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and
- * starts with the start set. */
+ * A frame that is lost uses up its set, too; in live pictures, frame_number of VxImageInfo counts it. The
+ * sets keep their values whatever else is set. Exposure, gains, frame rate and position leave a running
+ * sequencer alone; most other settings restart it. A setting that leaves no room for a set's area is refused
+ * while the sequencer runs, and otherwise keeps it from starting. A frame looks like a picture that is taken
+ * with its set's values. Two things are in no set: what a PYTHON sensor adds to the gain for exposures beyond
+ * 100 ms, unless the set has VX_SEQUENCER_GAIN, too; and where a test image of a CMOSIS sensor begins. A
+ * camera that was unplugged gets its sets again, and starts with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
