@@ -1255,7 +1255,8 @@ VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
 enum { VX_BLACK_LEVEL_AUTOMATIC = 1, VX_BLACK_LEVEL_OFFSET = 2 };
 enum {
-    VX_BLACK_LEVEL_GET_SUPPORTED = 1,    /* uint32_t: VX_BLACK_LEVEL_AUTOMATIC and _OFFSET */
+    /* uint32_t: VX_BLACK_LEVEL_AUTOMATIC if the mode can be chosen, _OFFSET if the offset counts now. */
+    VX_BLACK_LEVEL_GET_SUPPORTED = 1,
     VX_BLACK_LEVEL_GET_MODE_DEFAULT = 2, /* uint32_t: VX_BLACK_LEVEL_AUTOMATIC, or 0: by the offset */
     VX_BLACK_LEVEL_GET_MODE = 3,
     VX_BLACK_LEVEL_SET_MODE = 4,
@@ -1289,8 +1290,8 @@ typedef struct {
  * rectangle, without what lies between. While there is a list, any other area is refused, and by most sensors
  * binning, subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
 enum {
-    VX_AOI_IN_USE = 1,
-    VX_AOI_ADDED = 2, /* to complete the grid */
+    VX_AOI_IN_USE = 1, /* set it in each entry that counts */
+    VX_AOI_ADDED = 2,  /* to complete the grid */
     VX_AOI_ACCEPTED = 4,
     VX_AOI_CONFLICT = 8,   /* with another area */
     VX_AOI_MISPLACED = 16, /* outside, or not on a step */
@@ -1320,7 +1321,7 @@ typedef struct {
     /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these three keep their hot pixels,
      * unless VX_ADAPTIVE_FIND_ALWAYS finds them. */
     uint32_t area;
-    int32_t frames; /* that it gets in each round: 1 to 256 */
+    int32_t frames; /* that it gets in each round: 1 to 256; any other number means 256 */
     int32_t x, y;
     double exposure; /* ms; 0: the longest */
     int32_t gain;    /* -1: as it is */
@@ -1352,7 +1353,7 @@ enum {
     VX_AOI_GET_SIZE_STEP = 18,
     VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
-    VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
+    VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor; on modules, of the picture */
     /* VxPoint: moves the area while frames go on. The next frame may still come from the old position. Add
      * VX_AOI_ABSOLUTE on exactly the axes that have it already; there, pictures move along in their memory.
      * The areas that automatics and focus measure move along. */
@@ -1363,14 +1364,14 @@ enum {
      * subsampling makes it the whole picture again. */
     VX_AOI_SET_BRIGHTNESS_AREA = 48,
     VX_AOI_GET_BRIGHTNESS_AREA = 49,
-    /* Refused without colours; a refusal makes it the whole picture again. */
+    /* Refused by mono cameras and in grey or raw colour modes; a refusal makes it the whole picture again. */
     VX_AOI_SET_WHITE_BALANCE_AREA = 50,
     VX_AOI_GET_WHITE_BALANCE_AREA = 51,
     /* Areas that take turns. They exclude binning, the scaler, a list and a partial readout. */
     VX_AOI_GET_ALTERNATING_SUPPORTED = 80, /* uint32_t: one bit for each area */
     VX_AOI_SET_ALTERNATING_AREA = 81,      /* VxAlternatingArea. Out: what the sensor makes of it */
     VX_AOI_GET_ALTERNATING_AREA = 82,      /* in: the area */
-    VX_AOI_SET_ALTERNATING_MASK = 83,      /* uint32_t: 0, 1, 3 or 7; those left out lose their place */
+    VX_AOI_SET_ALTERNATING_MASK = 83,      /* uint32_t: 0, 1, 3 or 7; areas left out forget their position */
     VX_AOI_GET_ALTERNATING_MASK = 84,
     VX_AOI_SET_LIST = 512, /* VxAoiList. A colour mode that needs more lines ends it */
     VX_AOI_CHECK_LIST = 517,
@@ -1379,9 +1380,9 @@ enum {
     VX_AOI_GET_LIST_DEFAULT = 1028,
     VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxSize, of an entry */
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
-    VX_AOI_RESET_LIST = 2048,        /* no record: back to one area */
+    VX_AOI_RESET_LIST = 2048,        /* no record: the whole sensor again; VX_NOT_SUPPORTED without a list */
     /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
-    VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_... */
+    VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_...; 0: setting one succeeds, but does nothing */
     VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
     VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */
     VX_AOI_RESET_STRIPES = 2050,
@@ -1389,7 +1390,7 @@ enum {
      * binning and the scaler are refused until then. */
     VX_AOI_SET_GRID = 513, /* VxAoiGrid */
     VX_AOI_GET_GRID = 1025,
-    VX_AOI_RESET_GRID = 2049,
+    VX_AOI_RESET_GRID = 2049, /* the whole sensor again */
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
  * subsampling. A size beyond its limits or off its step is refused. A position off its step is rounded down
@@ -1416,7 +1417,7 @@ enum {
     VX_POSITION_QUERY_ABSOLUTE_X = 0xC001, /* VX_POSITION_ABSOLUTE or 0 */
     VX_POSITION_QUERY_ABSOLUTE_Y = 0xC002,
 };
-/* The old form of VX_AOI_SET_POSITION; x may be a question. */
+/* The old form of VX_AOI_SET_POSITION; x may be one of the questions above, but not VX_QUERY. */
 VX_API int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y);
 
 /* A mode of binning or subsampling combines one vertical and one horizontal factor. */
@@ -1442,9 +1443,9 @@ enum {
     VX_REDUCTION_QUERY_HORIZONTAL = 0x8004, /* the factor, as a number */
     VX_REDUCTION_QUERY_VERTICAL = 0x8008,
 };
-enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
-/* Adds neighbouring pixels, and switches subsampling off. VX_QUERY returns the mode in force: some cameras
- * use one factor both ways. */
+enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 /* grey if the colour gains are 0 */ };
+/* Makes one pixel of several neighbours, and switches subsampling off. VX_QUERY returns the mode in force:
+ * some cameras use one factor both ways. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
