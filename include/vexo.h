@@ -1514,13 +1514,14 @@ enum {
 enum { VX_WHITE_BALANCE_BY_GAINS = 1, VX_WHITE_BALANCE_BY_TEMPERATURE = 2 };
 enum {
     /* Above 0 switches on. Exposure comes first, the gain takes over at its limit. Setting either by hand
-     * switches its automatic off. The functions that set them also take VX_AUTO_SET_EXPOSURE and
-     * VX_AUTO_SET_GAIN in place of a value, which switches the automatic on. */
+     * switches its automatic off. vx_SetExposureTime and vx_SetHardwareGain also take VX_AUTO_SET_EXPOSURE
+     * and VX_AUTO_SET_GAIN in place of a value, which switches the automatic on. */
     VX_AUTO_SET_EXPOSURE = 0x8802,
     VX_AUTO_GET_EXPOSURE = 0x8803,
     VX_AUTO_SET_GAIN = 0x8800,
     VX_AUTO_GET_GAIN = 0x8801,
-    VX_AUTO_SET_FRAME_RATE = 0x8806, /* it follows the automatic exposure, and needs automatic gain off */
+    /* Follows the automatic exposure, and overrides a rate set by hand. Switch automatic gain off first. */
+    VX_AUTO_SET_FRAME_RATE = 0x8806,
     VX_AUTO_GET_FRAME_RATE = 0x8807,
     VX_AUTO_SET_REFERENCE = 0x8000, /* the mean brightness to reach, 0 to 255 */
     VX_AUTO_GET_REFERENCE = 0x8001,
@@ -1532,7 +1533,7 @@ enum {
     VX_AUTO_SET_SPEED = 0x8006, /* 0 (stands still) to 100 */
     VX_AUTO_GET_SPEED = 0x8007,
     /* 1: once the brightness is settled, exposure, gain and frame rate are no longer automatic, and
-     * VX_EVENT_BRIGHTNESS_DONE comes. */
+     * VX_EVENT_BRIGHTNESS_DONE comes. Then this is 0 again. */
     VX_AUTO_SET_ONCE = 0x8010,
     VX_AUTO_GET_ONCE = 0x8011,
     VX_AUTO_SET_HYSTERESIS = 0x8012, /* by how much the brightness may miss the reference */
@@ -1545,14 +1546,17 @@ enum {
     /* White balance: VX_WHITE_BALANCE_BY_..., or 0. Colour gains and temperatures that are set by hand don't
      * end it: it overrides them. */
     VX_AUTO_SET_WHITE_BALANCE = 0x8804,
-    VX_AUTO_GET_WHITE_BALANCE = 0x8805,
+    VX_AUTO_GET_WHITE_BALANCE = 0x8805, /* 1 on, 0 off; VX_AUTO_WHITE_BALANCE_GET_TYPE returns the kind */
+    /* By temperature, offsets and gain limits don't count, and all speeds above 0 are alike. */
     VX_AUTO_SET_WHITE_BALANCE_OFFSETS = 0x8008, /* red and blue above green, -50 to 50; either may be null */
     VX_AUTO_GET_WHITE_BALANCE_OFFSETS = 0x8009,
     VX_AUTO_SET_WHITE_BALANCE_GAINS = 0x800A, /* the least and the most colour gain; either may be null */
     VX_AUTO_GET_WHITE_BALANCE_GAINS = 0x800B,
     VX_AUTO_SET_WHITE_BALANCE_SPEED = 0x800C,
     VX_AUTO_GET_WHITE_BALANCE_SPEED = 0x800D,
-    VX_AUTO_SET_WHITE_BALANCE_ONCE = 0x800E, /* it ends with VX_EVENT_WHITE_BALANCE_DONE */
+    /* 1: white balance that is on, or is switched on next, ends when it is settled, and
+     * VX_EVENT_WHITE_BALANCE_DONE comes. Then this is 0 again. Dark and burnt-out pictures delay that. */
+    VX_AUTO_SET_WHITE_BALANCE_ONCE = 0x800E,
     VX_AUTO_GET_WHITE_BALANCE_ONCE = 0x800F,
     VX_AUTO_SET_WHITE_BALANCE_HYSTERESIS = 0x8015,
     VX_AUTO_GET_WHITE_BALANCE_HYSTERESIS = 0x8016,
@@ -1562,12 +1566,12 @@ enum {
     VX_AUTO_GET_WHITE_BALANCE_SKIP_RANGE = 0x801D,
 
     /* The sensor's own automatics; switch the library's off first. While one runs, the GET commands above
-     * return its brightness settings. */
+     * return its brightness settings. Its reference has a scale of its own. */
     VX_AUTO_SET_SENSOR_GAIN = 0x8808,
     VX_AUTO_GET_SENSOR_GAIN = 0x8809,
     VX_AUTO_SET_SENSOR_EXPOSURE = 0x8810,
     VX_AUTO_GET_SENSOR_EXPOSURE = 0x8811,
-    VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN = 0x8812,
+    VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN = 0x8812, /* a 0 for exposure or gain alone doesn't end it */
     VX_AUTO_GET_SENSOR_EXPOSURE_AND_GAIN = 0x8813,
     VX_AUTO_SET_SENSOR_FRAME_RATE = 0x8814,
     VX_AUTO_GET_SENSOR_FRAME_RATE = 0x8815,
@@ -1639,11 +1643,11 @@ enum {
     VX_AUTO_WHITE_BALANCE_SET_MODE = 5,                /* VX_AUTO_OFF, _ON or _ONCE */
     VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* in: VX_WHITE_BALANCE_BY_..., out: VX_RGB_... */
     VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
-    VX_AUTO_WHITE_BALANCE_SET_RGB_MODEL = 8,
+    VX_AUTO_WHITE_BALANCE_SET_RGB_MODEL = 8, /* switching on by VX_AUTO_SET_WHITE_BALANCE resets it */
 
     /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure.
      * Automatic gain has to be off; an exposure set by hand is overridden. */
-    VX_AUTO_HAS_PEAK = 9,
+    VX_AUTO_HAS_PEAK = 9,       /* 0 also while the sensor regulates its exposure */
     VX_AUTO_PEAK_SET_MODE = 10, /* VX_AUTO_OFF, _ON or _ONCE, which ends with VX_EVENT_BRIGHTNESS_DONE */
     VX_AUTO_PEAK_GET_MODE = 11,
     VX_AUTO_PEAK_GET_EVALUATION = 13, /* 1: the mode was set; 2: not yet, or another automatic took over */
