@@ -1697,7 +1697,7 @@ enum {
     VX_CM_UYVY_MONO_PACKED = 13,  /* 16, without colours */
     VX_CM_UYVY_BAYER_PACKED = 14, /* 16, a sample of the sensor as Y */
     VX_CM_CBYCRY_PACKED = 23,     /* 16 */
-    VX_CM_BGRY8_PACKED = 24,      /* 32, the last byte is the brightness */
+    VX_CM_BGRY8_PACKED = 24,      /* 32, the last byte is the brightness; no camera has it */
     VX_CM_BGR10_PACKED = 25,      /* 32 */
     VX_CM_MONO12 = 26,            /* 16, as all MONO and RAW of more than 8 bits */
     VX_CM_SENSOR_RAW12 = 27,
@@ -1711,8 +1711,8 @@ enum {
     VX_CM_BGR10_UNPACKED = 35, /* 48 */
     VX_CM_RGBA8_PACKED = 128,
     VX_CM_RGB8_PACKED = 129,
-    VX_CM_RGBY8_PACKED = 152,
-    VX_CM_RGB10_PACKED = 153,
+    VX_CM_RGBY8_PACKED = 152, /* no camera has it */
+    VX_CM_RGB10_PACKED = 153, /* only vx_Convert makes it */
     VX_CM_RGB12_UNPACKED = 158,
     VX_CM_RGBA12_UNPACKED = 159,
     VX_CM_RGB10_UNPACKED = 163,
@@ -1743,17 +1743,19 @@ enum {
     VX_CONVERTER_JPEG = 256,   /* the camera sends compressed pictures */
     VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
-/* Chooses the converter of a colour mode. Fails if the mode doesn't offer it, and while a capture runs. */
+/* Chooses the converter of a colour mode. Fails if the mode doesn't offer it, and while a capture runs.
+ * Several converters at once change nothing. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
 /* Gets the converters of a colour mode: the one in force, the default, and all. Each pointer may be null.
- * Supported is 0 while the clock is too fast for the mode. */
+ * Supported may be 0 for a mode that vx_SetColorMode takes: while the clock is too fast for it, or where
+ * there is nothing to choose. */
 VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current,
                                 uint32_t *default_converter, uint32_t *supported);
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBORS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
- * mode can't be made with it. Where vx_GetColorConverter doesn't list it, it lasts until the next
- * vx_SetColorMode or parameter set. VX_QUERY returns it. */
+ * mode can't be made with it. A converter that vx_GetColorConverter doesn't list lasts only until the
+ * next vx_SetColorMode or parameter set. VX_QUERY returns it. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1763,9 +1765,11 @@ enum {
     VX_COLOR_CORRECTION_3 = 4,
     VX_COLOR_CORRECTION_USER = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
-    VX_COLOR_CORRECTION_ALTERNATIVE = 0x80,  /* a matrix that the sensor proposes; none does */
-    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1, until the mode changes */
-    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* data is your matrix, row by row; alone: kept for later */
+    VX_COLOR_CORRECTION_ALTERNATIVE = 0x80, /* a matrix that the sensor proposes; none does */
+    /* Added to a mode: data[0] is the correction's strength, 0 to 1, until the mode changes. */
+    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100,
+    /* Added to VX_COLOR_CORRECTION_USER: data is your matrix, row by row. Alone: it is only stored. */
+    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200,
     /* VX_QUERY, _QUERY_SUPPORTED and _QUERY_DEFAULT return their answer, the others write it to data. */
     VX_COLOR_CORRECTION_QUERY_SUPPORTED = 0x8001,
     VX_COLOR_CORRECTION_QUERY_DEFAULT = 0x8002,
@@ -1801,7 +1805,7 @@ enum {
 /* Sets the colour gains so that light of a temperature looks white. Records are uint32_t unless stated
  * otherwise. */
 VX_API int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* The factors by which the conversion balances white. Each pointer may be null. */
+/* Always 1, 1 and 1, as the colour gains balance white: see vx_SetHardwareGain. Each pointer may be null. */
 VX_API int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue);
 /* Always fails; use vx_SetAutoParameter or vx_ColorTemperature. */
 VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
