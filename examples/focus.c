@@ -43,7 +43,7 @@ int main(void)
     int32_t id;
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
-    if (!(get(VX_FOCUS_GET_SUPPORTED) & VX_FOCUS_SEARCHES)) {
+    if (!(get(VX_FOCUS_GET_SUPPORTED) & VX_FOCUS_SUPPORTS_SEARCHES)) {
         fputs("The camera has no liquid lens. For a simulated one: Lens = 600 in simulation.ini\n", stderr);
         return 1;
     }

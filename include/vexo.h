@@ -2190,20 +2190,20 @@ enum {
  * colour mode and image area. Another image area switches all areas off. */
 VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* What the focus of a camera offers. */
+/* What a focus can do: the bits of VX_FOCUS_GET_SUPPORTED. */
 enum {
-    VX_FOCUS_CONTINUOUS = 0x1,
-    VX_FOCUS_MANUAL = 0x2,
-    VX_FOCUS_DISTANCE = 0x4,
-    VX_FOCUS_FACES = 0x10,
-    VX_FOCUS_WINDOW = 0x20,
-    VX_FOCUS_MEASURES = 0x40,
-    VX_FOCUS_SEARCHES = 0x80,
-    VX_FOCUS_AREAS = 0x100,
-    VX_FOCUS_LIMITS = 0x200,
-    VX_FOCUS_RESPONSE_TIME = 0x400,
-    VX_FOCUS_STEP = 0x800,
-    VX_FOCUS_CALLBACK = 0x1000,
+    VX_FOCUS_SUPPORTS_CONTINUOUS = 0x1,
+    VX_FOCUS_SUPPORTS_MANUAL = 0x2,
+    VX_FOCUS_SUPPORTS_DISTANCE = 0x4,
+    VX_FOCUS_SUPPORTS_FACES = 0x10,
+    VX_FOCUS_SUPPORTS_WINDOW = 0x20,
+    VX_FOCUS_SUPPORTS_MEASURES = 0x40,
+    VX_FOCUS_SUPPORTS_SEARCHES = 0x80,
+    VX_FOCUS_SUPPORTS_AREAS = 0x100,
+    VX_FOCUS_SUPPORTS_LIMITS = 0x200,
+    VX_FOCUS_SUPPORTS_RESPONSE_TIME = 0x400,
+    VX_FOCUS_SUPPORTS_STEP = 0x800,
+    VX_FOCUS_SUPPORTS_CALLBACK = 0x1000,
 };
 
 /* Kinds of a single search, and how many pictures each measures in a range of 1000 positions. */
@@ -2243,7 +2243,7 @@ typedef struct {
 } VxFocusCallback;
 
 enum {
-    VX_FOCUS_GET_SUPPORTED = 0,    /* 0: the camera has no lens of its own */
+    VX_FOCUS_GET_SUPPORTED = 0,    /* VX_FOCUS_SUPPORTS_...; 0: the camera has no lens of its own */
     VX_FOCUS_STOP = 1,             /* no record */
     VX_FOCUS_START_CONTINUOUS = 2, /* no record */
     VX_FOCUS_GET_CONTINUOUS = 3,   /* 1: it runs */

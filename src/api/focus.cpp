@@ -10,9 +10,10 @@ using namespace api;
 using focus::LensBoard;
 using Settings = LensBoard::Settings;
 
-constexpr uint32_t supported = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_MEASURES | VX_FOCUS_SEARCHES |
-                               VX_FOCUS_AREAS | VX_FOCUS_LIMITS | VX_FOCUS_RESPONSE_TIME | VX_FOCUS_STEP |
-                               VX_FOCUS_CALLBACK;
+constexpr uint32_t supported =
+    VX_FOCUS_SUPPORTS_CONTINUOUS | VX_FOCUS_SUPPORTS_MANUAL | VX_FOCUS_SUPPORTS_MEASURES |
+    VX_FOCUS_SUPPORTS_SEARCHES | VX_FOCUS_SUPPORTS_AREAS | VX_FOCUS_SUPPORTS_LIMITS |
+    VX_FOCUS_SUPPORTS_RESPONSE_TIME | VX_FOCUS_SUPPORTS_STEP | VX_FOCUS_SUPPORTS_CALLBACK;
 
 constexpr uint16_t defaultResponseTime = Settings().responseTime;
 

@@ -72,7 +72,7 @@ struct ModuleRow {
     Scale sharpness, saturation, jpegQuality, lensPosition;
     std::array<Scale, 2> balance;
     double zoomStep;
-    uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
+    uint32_t focusFunctions; // VX_FOCUS_SUPPORTS_...
     uint32_t lastEffect, presets;
     ModuleSettings standard; // zones, noiseReduction and digitalGain are 0 where the module lacks them
     int minWindow = 0;       // the least width and height of the focus window

@@ -35,7 +35,7 @@ constexpr ModuleRow RowWith(uint32_t presets)
         .lensPosition = {112, 240},
         .balance = {{{22, 121}, {34, 94}}},
         .zoomStep = 0.01,
-        .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
+        .focusFunctions = VX_FOCUS_SUPPORTS_CONTINUOUS | VX_FOCUS_SUPPORTS_MANUAL | VX_FOCUS_SUPPORTS_WINDOW,
         .lastEffect = VX_EFFECT_CROSSHAIRS,
         .presets = presets,
         .standard = {.jpegQuality = 2,

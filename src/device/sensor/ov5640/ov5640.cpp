@@ -37,7 +37,7 @@ constexpr ModuleRow moduleRow{
     .lensPosition = {112, 240},
     .balance = {{{22, 121}, {34, 94}}},
     .zoomStep = 0.1,
-    .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
+    .focusFunctions = VX_FOCUS_SUPPORTS_CONTINUOUS | VX_FOCUS_SUPPORTS_MANUAL | VX_FOCUS_SUPPORTS_WINDOW,
     .lastEffect = VX_EFFECT_NEGATIVE,
     .presets = 15,
     .standard =

@@ -40,7 +40,8 @@ constexpr Traits row{
                .lensPosition = {1, 120},
                .balance = {{{-128, 127}, {-128, 127}}},
                .zoomStep = 0,
-               .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
+               .focusFunctions =
+                   VX_FOCUS_SUPPORTS_CONTINUOUS | VX_FOCUS_SUPPORTS_MANUAL | VX_FOCUS_SUPPORTS_WINDOW,
                .lastEffect = 0,
                .presets = 0,
                .standard = {.lensPosition = 120,

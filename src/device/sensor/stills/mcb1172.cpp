@@ -66,7 +66,8 @@ constexpr Traits row{
                .lensPosition = {1, 129},
                .balance = {{{-128, 127}, {-128, 127}}},
                .zoomStep = 0,
-               .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_DISTANCE | VX_FOCUS_FACES,
+               .focusFunctions = VX_FOCUS_SUPPORTS_CONTINUOUS | VX_FOCUS_SUPPORTS_MANUAL |
+                                 VX_FOCUS_SUPPORTS_DISTANCE | VX_FOCUS_SUPPORTS_FACES,
                .lastEffect = 0,
                .presets = 0,
                .standard = {.metering = {1, 1},
