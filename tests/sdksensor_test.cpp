@@ -617,6 +617,9 @@ TEST_F(ThreadsSdkSensor, ReportsWhatItIsMadeOf)
     EXPECT_EQ(word, 512U);
     EXPECT_EQ(vx_PersistentMemory(handle, VX_PERSISTENT_GET_USER_SIZE, &word, sizeof word), 0);
     EXPECT_EQ(word, 0U);
+    VxMemorySize userBytes{VX_MEMORY_USER, 1};
+    EXPECT_EQ(vx_Memory(handle, VX_MEMORY_GET_SIZE, &userBytes, sizeof userBytes), 0);
+    EXPECT_EQ(userBytes.size, 0U);
     EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_MEMORY_MODE, &word, sizeof word), 0);
     EXPECT_EQ(word, 1U);
     VxAutoInfo automatics;

@@ -81,7 +81,8 @@ uint32_t DescribedSize(CDriver &driver, uint32_t area)
 void GetSize(CDevice &camera, VxMemorySize &record)
 {
     Require(record.area == VX_MEMORY_USER || record.area == VX_MEMORY_PERSISTENT);
-    record.size = record.area == VX_MEMORY_USER ? userArea.place.size : 0;
+    const bool hasUserBytes = !camera.capture.Facts().IsBehindSdk();
+    record.size = record.area == VX_MEMORY_USER && hasUserBytes ? userArea.place.size : 0;
     if (record.area == VX_MEMORY_PERSISTENT)
         CodeOf([&] { record.size = DescribedSize(camera.driver, persistentMemory.place.area); });
 }
