@@ -1890,7 +1890,7 @@ enum {
 };
 typedef struct {
     uint32_t enabled;
-    uint32_t flags;    /* VX_LUT_NOT_APPLIED to VX_LUT_WITH_CURVE; 0: there is nothing to apply */
+    uint32_t flags;    /* VX_LUT_NOT_APPLIED to VX_LUT_WITH_CURVE; 0: neither curve nor gamma acts */
     uint32_t location; /* VX_LUT_LOCATION_... */
     uint32_t bits;     /* of the table in use */
 } VxLutState;
@@ -1917,10 +1917,11 @@ VX_API int vx_LUT(uint32_t handle, uint32_t command, void *parameter, uint32_t s
 enum { VX_GAMMA_MIN = 1, VX_GAMMA_NONE = 100, VX_GAMMA_MAX = 1000 }; /* times 100 */
 enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
 /* The gamma, an int32_t; above 100 dark parts get brighter. Raw colour modes take one only after
- * VX_FEATURE_SET_RAW_CURVE. */
+ * VX_FEATURE_SET_RAW_CURVE, and it acts there only if the camera has a table. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_GAMMA_SET. -1 is the default; VX_QUERY returns the gamma. In a raw colour mode the gamma
- * waits for the next mode that isn't raw. On most cameras this drops the curve of vx_LUT, unlike vx_Gamma. */
+ * waits for the next mode that isn't raw. On most cameras no curve of vx_LUT acts from then on, until
+ * VX_LUT_SET_LOCATION; vx_Gamma leaves the curve alone. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_QUERY_HARDWARE_SUPPORTED = 0x8001 };
 /* Switches the fixed gamma of some sensors on (1) or off (0). VX_QUERY returns which. */
@@ -1929,8 +1930,8 @@ VX_API int vx_SetHardwareGamma(uint32_t handle, uint32_t mode);
 enum {
     VX_CAMERA_LUT_ON = 1,
     VX_CAMERA_LUT_NEW_CURVE = 2,  /* from the arrays, or a preset, which is then written to them */
-    VX_CAMERA_LUT_FORCED = 4,     /* the camera's table is on even where it changes nothing */
-    VX_CAMERA_LUT_PRESET = 0x100, /* shifted left by VX_CURVE_STRAIGHT to VX_CURVE_BLUE */
+    VX_CAMERA_LUT_FORCED = 4,     /* any curve or gamma uses the table, even one that changes nothing */
+    VX_CAMERA_LUT_PRESET = 0x100, /* << n: the preset n, VX_CURVE_STRAIGHT to VX_CURVE_BLUE */
     VX_CAMERA_LUT_PRESET_MASK = 0xFFF00,
     VX_CAMERA_LUT_GET_CURVE = 8,
     VX_CAMERA_LUT_GET_COMBINED = 16,
@@ -1950,7 +1951,7 @@ VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double
  * those that the adaptive correction finds. A list is uint16_t[]: a count n, then n times x and y, in pixels
  * of the whole sensor. Pass exactly (2n + 1) * 2 bytes; before you get a list, ask for its count. Lists come
  * back sorted by row, then column. Asking for a list that isn't there returns VX_FAILURE. */
-/* Modes of the correction by lists, and the commands that set them. */
+/* Modes of the correction by lists. Each is also the command that sets it, without a record. */
 enum {
     VX_HOTPIXEL_OFF = 0,            /* the adaptive correction goes on */
     VX_HOTPIXEL_BY_SENSOR = 1,      /* for sensors that correct by themselves */
@@ -1977,7 +1978,7 @@ enum {
     VX_HOTPIXEL_GET_USER_LIST = 0x8102,
     VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty list removes it */
     VX_HOTPIXEL_SAVE_USER_LIST = 0x8104, /* char[]: the name of a file */
-    VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* saved with the same kind of sensor; a failure leaves no list */
+    VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* saved with the same sensor_id; a failure leaves no list */
     VX_HOTPIXEL_SAVE_USER_LIST_UTF16_NAME = 0x8111, /* char16_t[] */
     VX_HOTPIXEL_LOAD_USER_LIST_UTF16_NAME = 0x8112,
 
@@ -2006,9 +2007,9 @@ enum {
     VX_HOTPIXEL_GET_SENSITIVITY_MAX = 0x8122,
     VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
     VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
-    VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; finds pixels and clusters in the next frame */
+    VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; also clusters, in a mode that finds them */
     /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame, not on
-     * the sensor. */
+     * the sensor. That of the clusters isn't sorted, and may name a pixel more than once. */
     VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
     VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
     VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
@@ -2020,13 +2021,13 @@ enum {
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_BAD_PIXELS_QUERY_THRESHOLD = 0x8001, VX_BAD_PIXELS_QUERY_RESERVED = 0x8002 /* always 0 */ };
-/* The modes' old form; they may be combined. VX_QUERY returns them. Threshold is for
+/* The modes' old form; they may be combined. VX_QUERY returns those that were set. Threshold is for
  * VX_HOTPIXEL_BY_SENSOR. */
 VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
 enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_QUERY_COUNT = 3 /* -1: there is none */ };
 /* Sets the user's list. Gets the user's list or, if there is none, the camera's. */
 VX_API int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list);
-/* Sets and gets the factory's list, which has room for 1014 pixels. */
+/* Sets and gets the factory's list, which has room for 1014 pixels, in CCD cameras for fewer. */
 VX_API int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list);
 /* The old form of VX_HOTPIXEL_LOAD_USER_LIST. */
 VX_API int vx_LoadBadPixelCorrectionTable(uint32_t handle, const char *name);
@@ -2038,8 +2039,8 @@ VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 enum {
     /* First point the camera at an evenly lit white surface. Measures the noise at every pixel clock, in up
      * to a minute; the camera stores it, and corrects it from then on. Afterwards all settings are the
-     * defaults; after a failure, those from before. Refused while the sequencer runs or is configured. With a
-     * uint32_t VX_FPN_FORCED the result can only be replaced by another such call. */
+     * defaults; after a failure, those from before. Refused while the sequencer runs or is configured. Pass a
+     * uint32_t VX_FPN_FORCED to lock the result: until VX_FPN_CLEAR, later calls without it are refused. */
     VX_FPN_CALIBRATE = 1,
     VX_FPN_HAS_TABLE = 2, /* uint32_t */
     VX_FPN_CLEAR = 3,     /* what a calibration has stored; the factory's table stays */
@@ -2055,7 +2056,7 @@ VX_API int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, u
 enum { VX_CONVERT = 1 };
 typedef struct {
     char *source, *target;
-    uint32_t color_mode;
+    uint32_t color_mode;                 /* not BGR5, CBYCRY, MONO16, BGRY8, RGBY8, JPEG or a raw one */
     uint32_t converter;                  /* VX_CONVERTER_BEST, or any other for the normal one */
     uint32_t gamma;                      /* times 100; 0 leaves it as it is */
     uint32_t edge_enhancement;           /* 0 to 9 */
@@ -2072,8 +2073,9 @@ typedef struct {
  * gamma that are set. After a conversion live pictures have its settings, too, except for the colour mode. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
-/* Prepares vx_ConvertImage, and leaves live pictures alone. Bayer mode is one of VX_BAYER_..., gamma is times
- * 100, white_balance the gains of red, green and blue or null. */
+/* Prepares vx_ConvertImage, and leaves live pictures alone. With color_correction 1 the target gets the
+ * colour correction and the saturation that live pictures have now; with 0, neither. Bayer mode is one of
+ * VX_BAYER_..., gamma is times 100, white_balance the gains of red, green and blue or null. */
 VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
                               uint32_t color_mode, uint32_t gamma, const double *white_balance);
 /* Converts the samples that vx_Convert takes, as vx_SetConvertParam has prepared; call that first. The target
@@ -2152,7 +2154,8 @@ VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode);
 VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
 /* Gets the knee points that are set. */
 VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
-/* Sets the knee points. Points beyond a limit are moved to it. The exposure may shift the limits. */
+/* Sets the knee points. Points beyond a limit are moved to it. The exposure may shift the limits. PYTHON
+ * sensors refuse a y above x, and a later point with a lower y. */
 VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Sharpness and focus ---- */
@@ -2160,7 +2163,7 @@ VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint
 /* Measures of sharpness. They look at the brightness, on a scale of 8 bits; more is sharper. */
 enum {
     VX_SHARPNESS_SQUARED_GRADIENT = 1, /* the mean of Gx * Gx + Gy * Gy, of Sobel's filters */
-    VX_SHARPNESS_DIAGONAL = 2,         /* the mean square of the steps down the diagonal */
+    VX_SHARPNESS_DIAGONAL = 2,         /* the mean square of steps between pairs of pixels on the diagonal */
     VX_SHARPNESS_VARIANCE = 4,         /* divided by the mean */
     VX_SHARPNESS_EDGES = 16,           /* the mean of |Gx| + |Gy| where that is 30 or more */
 };
@@ -2250,9 +2253,9 @@ enum {
     VX_FOCUS_SET_POSITION = 7,     /* ends the continuous focus of a module; a liquid lens searches on */
     VX_FOCUS_GET_POSITION = 8,
     VX_FOCUS_GET_POSITION_MIN = 9,
-    VX_FOCUS_GET_POSITION_MAX = 10,
+    VX_FOCUS_GET_POSITION_MAX = 10, /* a liquid lens goes there for any higher one; a module refuses it */
     VX_FOCUS_GET_POSITION_STEP = 11,
-    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module, use VX_FOCUS_STOP first. */
+    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module, use VX_FOCUS_STOP first; the MCB1172 can't. */
     VX_FOCUS_START_ONCE = 15,
     VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
     VX_FOCUS_GET_MEASURE_SUPPORTED = 35, /* VX_SHARPNESS_..., of a single search */
@@ -2281,7 +2284,8 @@ enum {
     VX_FOCUS_GET_STEP_DEFAULT = 57,
     VX_FOCUS_SET_CALLBACK = 58, /* VxFocusCallback */
 
-    /* A camera module has a window in place of areas, and focuses continuously from the start. */
+    /* A camera module focuses continuously from the start. In place of areas it has a window; the MCB1172
+     * has neither. */
     VX_FOCUS_SET_WINDOW = 17, /* VxRect, in 255ths of the picture */
     VX_FOCUS_GET_WINDOW = 18,
     VX_FOCUS_GET_WINDOW_DEFAULT = 19,
