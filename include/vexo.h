@@ -2371,7 +2371,8 @@ enum {
     /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
      * may come from two places on the sensor. The picture may have up to 8000 lines; PYTHON sensors start
      * with them. Set area, frame rate and exposure again after switching it on or off. */
-    VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
+    /* What is possible now, as bits: 1 for mode 1, 2 for mode 2, 4 for the modes 3 to 6. */
+    VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85,
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
     /* 0 off, 1 at the camera's own pace, 2 to 6 by triggers: 3 and 4 from the first I/O line, 5 and 6 from
@@ -2392,7 +2393,7 @@ enum {
     VX_FEATURE_GET_PARTIAL_SECOND_POSITION = 62,
     VX_FEATURE_SET_PARTIAL_SECOND_POSITION = 63, /* 0: none. A colour mode that needs more lines ends it */
 
-    /* GAIN_STAGE: a further gain, in percent above 1; -1: automatic. On CMOSIS sensors it moves the ramp of
+    /* GAIN_STAGE: a further gain of 1 + value / 100; -1: automatic. On CMOSIS sensors it moves the ramp of
      * the converters, from -10 to 4. */
     VX_FEATURE_GET_GAIN_STAGE_RANGE = 32, /* VxIntegerRange */
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
@@ -2409,7 +2410,7 @@ enum {
     VX_FEATURE_SET_FPN_TABLE_IN_USE = 105, /* 1: that of the calibration; kept without power */
     VX_FEATURE_GET_FPN_TABLE_IN_USE = 106,
     VX_FEATURE_RESET_FPN_CORRECTION = 110, /* switches it on, and answers 1 */
-    VX_FEATURE_READ_FPN_TABLE = 0x8000,    /* the factory's: with 8192 bytes its second, else its first */
+    VX_FEATURE_READ_FPN_TABLE = 0x8000,    /* the factory's second table with 8192 bytes, else its first */
     VX_FEATURE_WRITE_FPN_TABLE = 0x8001,
     VX_FEATURE_CLEAR_FPN_TABLES = 0x8002, /* no record */
 
@@ -2419,7 +2420,8 @@ enum {
     VX_FEATURE_GET_BIT_DEPTH_SUPPORTED = 41, /* of the sensor's samples: VX_BIT_DEPTH_... */
     VX_FEATURE_GET_BIT_DEPTH_DEFAULT = 42,
     VX_FEATURE_GET_BIT_DEPTH = 43,
-    VX_FEATURE_SET_BIT_DEPTH = 44, /* 0, where that is the default: the colour mode picks it */
+    /* On CMOSIS sensors each new colour mode picks the depth, whatever was set; 0 picks it at once. */
+    VX_FEATURE_SET_BIT_DEPTH = 44,
 
     VX_FEATURE_GET_EXTENDED_CLOCKS_DEFAULT = 68, /* 1: pixel clocks above the usual ones are offered, too */
     VX_FEATURE_GET_EXTENDED_CLOCKS = 69,
@@ -2450,8 +2452,8 @@ enum {
     /* Options of the board and its link to the sensor, as the board defines them. */
     VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED = 81,
     VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT = 36,
-    VX_FEATURE_GET_CAPTURE_OPTION = 37, /* 0, or the one that is supported */
-    VX_FEATURE_SET_CAPTURE_OPTION = 38,
+    VX_FEATURE_GET_CAPTURE_OPTION = 37,        /* 0, or the one that is supported */
+    VX_FEATURE_SET_CAPTURE_OPTION = 38,        /* any other counts as 0 */
     VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT = 84, /* 0 or 1 */
     VX_FEATURE_GET_LEVEL_TRIGGER = 83,
     VX_FEATURE_SET_LEVEL_TRIGGER = 82,
@@ -2459,20 +2461,22 @@ enum {
     VX_FEATURE_SET_SHUTTER_OPTION = 114,
     VX_FEATURE_GET_BOARD_RECORD = 53, /* int32_t[3]: 1; 0 to 3; 0 or 1. Setting -1 keeps [1] or [2] */
     VX_FEATURE_SET_BOARD_RECORD = 54,
-    VX_FEATURE_GET_FULL_RANGE_WHITE_BALANCE = 100, /* 1: it judges dark and burnt-out pictures, too */
+    /* 1: the library's white balance judges dark and burnt-out pictures, too. */
+    VX_FEATURE_GET_FULL_RANGE_WHITE_BALANCE = 100,
     VX_FEATURE_SET_FULL_RANGE_WHITE_BALANCE = 101,
     VX_FEATURE_GET_BOARD_WORD = 107,
     VX_FEATURE_GET_BOARD_WORD_DEFAULT = 108,
     VX_FEATURE_SET_BOARD_WORD = 109,
-    VX_FEATURE_HAS_I2C_COMMAND = 97, /* 1: the camera sends a command on its I2C bus by itself */
-    VX_FEATURE_GET_I2C_COMMAND = 98, /* its record of 22 bytes */
+    /* A command that the camera sends on its I2C bus by itself: a record of 22 bytes. */
+    VX_FEATURE_HAS_I2C_COMMAND = 97, /* 1 on USB 3, even if the board refuses to set one */
+    VX_FEATURE_GET_I2C_COMMAND = 98,
     VX_FEATURE_SET_I2C_COMMAND = 99,
 
     /* These take a device id with VX_BY_DEVICE_ID in place of the handle. Switching needs the setting
      * ImageMemoryCompatibilityMode and a closed camera, which then restarts. */
     VX_FEATURE_GET_MEMORY_MODE = 90, /* 1: images go through a memory in the camera */
     VX_FEATURE_SET_MEMORY_MODE = 91,
-    VX_FEATURE_HAS_MEMORY_MODE = 92, /* 1: the memory mode can be switched */
+    VX_FEATURE_HAS_MEMORY_MODE = 92, /* 1: the camera has such a memory */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
 /* The groups of these commands that a camera has. */
@@ -2527,7 +2531,7 @@ enum {
     VX_EFFECT_SEPIA = 1,
     VX_EFFECT_GRAY = 2,
     VX_EFFECT_NEGATIVE = 3,
-    VX_EFFECT_CROSSHAIRS = 4
+    VX_EFFECT_CROSSHAIRS = 4 /* only of the MT9P111 */
 };
 /* Functions of board and sensor by number, with a uint32_t unless stated otherwise. Many cameras lack
  * most. */
@@ -2539,8 +2543,8 @@ enum {
     VX_ZOOM_GET_LIST = 2,      /* double[], of exactly that count */
     VX_ZOOM_SET = 3,           /* double: the factor. On the OV5640 a new area ends it */
     VX_ZOOM_GET = 4,
-    VX_ZOOM_GET_RANGE = 5, /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
-    VX_ZOOM_GET_DEFAULT = 6,
+    VX_ZOOM_GET_RANGE = 5,   /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
+    VX_ZOOM_GET_DEFAULT = 6, /* not of the MCB1172 */
 };
 /* The zoom of a camera module. */
 VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -2548,7 +2552,7 @@ VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t 
 VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
-    VX_SCENE_GET_SUPPORTED = 1, /* one bit each; 0: none */
+    VX_SCENE_GET_SUPPORTED = 1, /* one bit each; 0 or VX_NOT_SUPPORTED: none */
     VX_SCENE_SET = 2,
     VX_SCENE_GET = 3,
     VX_SCENE_GET_DEFAULT = 4,
@@ -2610,24 +2614,26 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 /* ---- All settings at once ---- */
 
 /* Restores the default settings, except for image memories, events, callbacks, the display mode with its
- * overlay, lists of hot pixels, the power profile and what vx_SetConvertParam has prepared. The sequencer is
- * switched off and keeps its sets. A live picture goes on. A camera behind the Talvo SDK loads its own
- * defaults, and the colour mode follows them. */
+ * overlay, lists of hot pixels, the power profile, standby, vx_EnableAutoExit and what vx_SetConvertParam has
+ * prepared. The sequencer is switched off and keeps its sets. Live pictures go on, but are lost while they
+ * don't fit the image memories. A camera behind the Talvo SDK loads its own defaults, and the colour mode
+ * follows them. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name is that of an INI file, or "/cam/set1" or "/cam/set2" for
  * the two sets that a camera keeps; an empty name fails. These two leave out most tuning of automatics, that
- * of liquid lenses and most settings of modules: VX_PARAMETERS_SAVE_TO_CAMERA keeps them. Test images, the
- * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set. For a
- * camera behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They restore the
- * sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
+ * of liquid lenses, the model of vx_ColorTemperature, most settings of modules and some of e2v sensors:
+ * VX_PARAMETERS_SAVE_TO_CAMERA keeps them. A set doesn't hold test images, the curve, vx_Measure's areas, the
+ * sequencer's sets or what vx_ResetToDefault leaves alone. For a camera behind the Talvo SDK the two sets are
+ * its user sets, and the file is the SDK's. They restore the sensor's settings, trigger delay and flash, and
+ * a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads a parameter set. A setting that the set doesn't name gets its default; or stays, if "Settings
  * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped,
  * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
  * can't be read or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
- * read switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a
- * single picture ends. A file that the Talvo SDK refuses may have been applied in part. */
+ * read switches the sequencer off. Live pictures go on, but are lost while they don't fit the image memories;
+ * the capture of a single picture ends. A file that the Talvo SDK refuses may have been applied in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {
@@ -2665,7 +2671,7 @@ enum {
 /* Reads and writes the user's bytes and the persistent memory. */
 VX_API int vx_Memory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Guards the configuration block against mistakes: in USB cameras it is the stored parameter set. */
+/* Access to the configuration block needs this key: in USB cameras the stored parameter set lies there. */
 enum { VX_CONFIGURATION_BLOCK_KEY = 0x43464742 };
 typedef struct {
     uint32_t offset, count;
@@ -2704,8 +2710,8 @@ VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uin
 
 /* ---- Events ---- */
 /* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
- * (vx_EnableMessage), or both. vx_Event waits without a descriptor; vx_GetError doesn't report its
- * failures. */
+ * (vx_EnableMessage), or both. vx_Event waits for events inside the library, without a file descriptor;
+ * vx_GetError doesn't report its failures. */
 
 enum {
     VX_EVENT_TRIGGERED = 3,           /* a frame came while a trigger mode is set */
@@ -2795,7 +2801,7 @@ typedef struct {
     uint32_t all;     /* 1: wait for all of them; else for any */
     uint32_t timeout; /* ms; 0xFFFFFFFF: no limit */
     uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
-    uint32_t count;   /* out: how often it was set since the last wait */
+    uint32_t count;   /* out: how often it was set since the last wait; 0 after a wait for all */
 } VxEventWaitMany;
 /* Events that live in the library, for applications that only want to wait. Enable them after VX_EVENT_INIT:
  * until then, nothing that happens sets them. */
@@ -2825,10 +2831,10 @@ enum {
 VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
 /* ---- The serial port ---- */
-/* Its camera need not be open: it is named by device id and identifier, as in VxCamera. Status may be null;
- * it gets a word of the driver's own. */
+/* To set up the port and to send, the camera need not be open: it is named by device id and identifier, as in
+ * VxCamera. Status may be null; it gets a word of the driver's own. */
 
-/* Gets the number of the port. USB 2 cameras have none. */
+/* Gets the number of an open camera's port. USB 2 cameras and those behind the Talvo SDK have none. */
 VX_API int vx_GetComportNumber(uint32_t handle, uint32_t *number);
 
 enum { VX_COMPORT_NUMBER = 1 };
@@ -2851,7 +2857,7 @@ VX_API int vx_ComportWrite(int32_t device_id, const uint8_t identifier[16], uint
 /* Returns the speed of the camera's link in Mbit/s. Handle 0: 0 when the computer has a USB 2 controller,
  * else VX_FAILURE. */
 VX_API int vx_GetBusSpeed(uint32_t handle);
-/* Returns the MiB a second that the camera sends. */
+/* Returns the MiB a second that the camera sends or, behind the Talvo SDK, would send. */
 VX_API int vx_GetUsedBandwidth(uint32_t handle);
 /* Makes a camera, by handle or as a device, leave its bus and come back. The mode is the driver's own. */
 VX_API int vx_Renumerate(uint32_t handle, uint32_t mode);
@@ -2931,7 +2937,7 @@ VX_API int vx_SetCameraID_Eth(uint32_t device, uint8_t id);
 
 enum {
     VX_IP_GET_SUPPORTED = 0,          /* uint32_t: 1 a persistent address, 2 DHCP */
-    VX_IP_SET_PERSISTENT = 0x1010000, /* VxIpSetup; address 0: none */
+    VX_IP_SET_PERSISTENT = 0x1010000, /* VxIpSetup; address 0: none. A camera behind the Talvo SDK restarts */
     VX_IP_GET_PERSISTENT = 0x2010000,
     VX_IP_SET_DHCP = 0x1020000, /* uint32_t: 1 or 0 */
     VX_IP_GET_DHCP = 0x2020000,
@@ -3000,9 +3006,10 @@ enum {
 enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its handle */ };
 /* A network camera can send its frames to a group, so that others see them, too. A camera that was added is
  * listed with a device id from 1501. It can be opened while its host captures and has it send to the group;
- * in_use is then 0. It captures like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are
- * accepted and ignored; another area, pixel clock or trigger is refused. The colour mode has to have the
- * depth that the host has chosen, 8, 10 or 12 bits; at first it is VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED or
+ * in_use is then 0. If its host gives it another camera id, or another model takes its address, remove it and
+ * add it again. It captures like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are accepted
+ * and ignored; another area, pixel clock or trigger is refused. The colour mode has to have the depth that
+ * the host has chosen, 8, 10 or 12 bits; at first it is VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED or
  * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames fail as VX_LOST_OTHER_FORMAT until
  * the camera has followed and VX_EVENT_FORMAT_CHANGED comes. */
 VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
