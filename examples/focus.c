@@ -6,7 +6,7 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-/* Once a camera is open, the library also prints which call failed, and why: see vx_SetErrorReport. */
+/* Once a camera is open, the library also prints the failures of most functions: see vx_SetErrorReport. */
 static void check(int code)
 {
     if (code == VX_SUCCESS) return;

@@ -4,7 +4,7 @@
 #include <unistd.h>
 #include <vexo.h>
 
-/* Once a camera is open, the library also prints which call failed, and why: see vx_SetErrorReport. */
+/* Once a camera is open, the library also prints the failures of most functions: see vx_SetErrorReport. */
 static void check(int code)
 {
     if (code == VX_SUCCESS) return;
