@@ -942,7 +942,7 @@ enum {
     VX_IO_GET_PWM_LINES = 27, /* uint32_t */
     VX_IO_SET_PWM_LINES = 28, /* others that had it become plain outputs */
     VX_IO_GET_LINE = 29,      /* VxLine */
-    VX_IO_SET_LINE = 30,
+    VX_IO_SET_LINE = 30,      /* level 1 is refused where VX_IO_SET_LEVELS is */
     VX_IO_GET_FIXED_LEVELS = 0x8001, /* bit 0 the flash output, bit 1 the trigger input */
     VX_IO_GET_EXTRA_LEVELS = 0x8002, /* of a group that the firmware reports separately */
 };
@@ -1744,7 +1744,7 @@ enum {
     VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
 /* Chooses the converter of a colour mode. Fails if the mode doesn't offer it, and while a capture runs.
- * Several converters at once change nothing. */
+ * Pass just one: several at once change nothing. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
 /* Gets the converters of a colour mode: the one in force, the default, and all. Each pointer may be null.
  * Supported may be 0 for a mode that vx_SetColorMode takes: while the clock is too fast for it, or where
