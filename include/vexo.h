@@ -1,9 +1,9 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
- * Every function returns one of the results below; vx_GetError gives the text of a camera's last failure, and
- * vx_SetErrorReport prints the failures of all open cameras. The first argument is mostly the camera's
- * handle, from vx_InitCamera. A null pointer is refused, unless the call can do without it. Narrow text is
- * UTF-8.
+ * A function returns one of the results below, unless its comment names another answer. vx_GetError gives the
+ * text of a camera's last failure, and vx_SetErrorReport prints the failures of all open cameras. The first
+ * argument is mostly the camera's handle, from vx_InitCamera. A null pointer is refused, unless the call can
+ * do without it. Strings of char are UTF-8.
  *
  * A frame is what the camera sends, a picture what the library makes of it. An image memory, or image for
  * short, is the place where a picture is stored.
@@ -16,9 +16,9 @@
  * Where a function takes a command, parameter points to the command's record, and size is the record's size
  * in bytes. A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX,
  * _STEP, _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each),
- * _COUNT or _LIST, as in VX_AOI_GET_SIZE_MIN. The commands for a thing and its _MIN, _MAX, _STEP and _DEFAULT
- * share a record, which is named at one of them, or else at the function. The verb HAS answers 1 or 0; a
- * failure means 0, too. QUERY is a question to pass in place of a value; the function then returns the
+ * _COUNT or _LIST, as in VX_AOI_GET_SIZE_MIN. The commands for a thing, its _MIN, _MAX, _STEP and _DEFAULT
+ * take the same record, which is named at one of them, or else at the function. The verb HAS answers 1 or 0;
+ * a failure means 0, too. QUERY is a question to pass in place of a value; the function then returns the
  * answer, not a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
@@ -139,8 +139,8 @@ typedef struct {
 VX_API int vx_GetCameraList(VxCameraList *list);
 
 /* Which camera vx_InitCamera opens: 0 for the first free one, a camera id, or a device id with
- * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added: the sensor isn't started. It stays as it is, though its
- * settings read as the defaults, and mostly sends no pictures. */
+ * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added: the sensor isn't started, keeps its state, and mostly
+ * sends no pictures; its settings read as the defaults. */
 enum {
     VX_BY_DEVICE_ID = 0x8000,
     VX_BY_HANDLE = 0x4000, /* only for VX_DEVICE_CFG_MODE */
@@ -249,7 +249,7 @@ typedef struct {
 } VxDeviceInfo;
 enum { VX_DEVICE_INFO_GET = 0x2010001 };
 /* Gets details of a connected camera, open or not; handle may be a device id with VX_BY_DEVICE_ID. For a USB
- * camera behind the Talvo SDK it gets only device_id, and while that camera is open sdk_firmware, temperature
+ * camera behind the Talvo SDK it gets only device_id and, while the camera is open, sdk_firmware, temperature
  * and link_speed. */
 VX_API int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
@@ -299,10 +299,10 @@ VX_API int vx_SetUSBBoardID(uint32_t handle, uint32_t command, uint32_t *value);
 
 /* ---- Image memories ---- */
 
-/* Makes an image memory, cleared. It holds one picture and is known by its address and its id, from 1. Set
- * bits to the size of a pixel, which is listed at VX_CM_...: 24 for VX_CM_BGR8_PACKED. Then lines follow each
- * other without a gap; with more bits, each line leaves one. A smaller picture fills only the memory's upper
- * left corner. The rest keeps its old content, which files and the histogram include. */
+/* Makes a cleared image memory for one picture, known by its address and its id, from 1. Set bits to the size
+ * of a pixel, which is listed at VX_CM_...: 24 for VX_CM_BGR8_PACKED. With more bits, a gap follows each
+ * line. A smaller picture fills only the memory's upper left corner; the rest keeps its old content, which
+ * also goes into files and the histogram. */
 VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
                             int32_t *id);
 /* Makes the application's own memory an image memory, and clears it. Free it yourself, but only after
@@ -357,12 +357,12 @@ typedef struct {
     uint32_t pixel_format;
 } VxImageInfo;
 
-/* What is known about an image memory's picture. Size is sizeof(VxImageInfo); 40 to 95 gets only the first
- * fields, less gets nothing. */
+/* What is known about an image memory's picture. Size is sizeof(VxImageInfo); with 40 to 95 only the first
+ * fields are filled in, with less none. */
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
-/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 768, for blue, green and red;
- * other grey pictures use only the first 256. The memory must have the bits of the colour mode; MONO10 also
+/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 768, for blue, green and red.
+ * Other grey pictures fill only the first 256. The memory must have the bits of the colour mode; MONO10 also
  * takes 10, and MONO12 12. Not for planar pictures, UYVY, CbYCrY, 12 bits with alpha, or raw samples of more
  * than 8 bits. VX_CM_SENSOR_RAW8 is counted by colour even with a mono camera: pass VX_CM_MONO8 there. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
@@ -375,13 +375,13 @@ VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode,
  * it. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
-/* Takes one picture into the next image of the ring, and ends live pictures; until the first of those has
- * come, it answers VX_CAPTURE_RUNNING. VX_TIMED_OUT: the picture didn't come in time, and is cancelled. While
- * a trigger is set, VX_WAIT waits for that, too: for vx_ForceTrigger without limit, for the input as long as
- * vx_SetTimeout says. Use VX_DONT_WAIT and VX_EVENT_IMAGE_READY then, or call vx_ForceTrigger from another
- * thread. A setting that stops the sensor restarts an awaited picture: an edge that reached the input just
- * before has to come again. A loaded parameter set, a reset, a power profile and unplugging end a single
- * picture; live ones go on. */
+/* Takes one picture into the next image of the ring, and ends live pictures. VX_CAPTURE_RUNNING: the first of
+ * those hasn't come yet. VX_TIMED_OUT: the picture didn't come in time, and is cancelled. With a trigger set,
+ * VX_WAIT also waits for the trigger: for vx_ForceTrigger without limit, for the input as long as
+ * vx_SetTimeout says. So use VX_DONT_WAIT and VX_EVENT_IMAGE_READY, or call vx_ForceTrigger from another
+ * thread. A setting that stops the sensor begins the picture anew: an edge that reached the input just before
+ * has to come again. A loaded parameter set, a reset, a power profile and unplugging end a single picture;
+ * live ones go on. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
@@ -501,8 +501,8 @@ VX_API int vx_ExitImageQueue(uint32_t handle);
 /* Gives the next picture; milliseconds limits the wait. VX_TIMED_OUT: none came yet; VX_FAILURE: there is no
  * queue; VX_CANCELLED: vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is
  * delivered all the same. Other calls on the camera go on meanwhile. Memory and id may be null. To see
- * whether a picture is there, use VX_IMAGE_QUEUE_GET_COUNT: with 0 ms, finding none is a failure, which
- * vx_SetErrorReport prints. */
+ * whether a picture is there, use VX_IMAGE_QUEUE_GET_COUNT: a wait of 0 ms fails if there is none, and
+ * vx_SetErrorReport prints that. */
 VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
