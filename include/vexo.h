@@ -576,19 +576,19 @@ enum {
     VX_DISPLAY_RAW = 0x1000,             /* the sensor's samples are shown */
     VX_DISPLAY_DRAWING = 0x2000,         /* with VX_DISPLAY_LAYER: the application draws above the picture */
 };
-/* Chooses how live pictures get into the window, even while a capture runs; VX_QUERY returns the mode. In all
- * modes but VX_DISPLAY_BITMAP, frames don't go into the ring, and you need no image memory: the library's own
- * is then the active one. Whatever the colour mode, it mostly gets VX_CM_BGRA8_PACKED. It can't be freed, and
- * moves when the picture's size changes. If the display can't be opened, the call fails, and the mode is
- * VX_DISPLAY_BITMAP. VX_DISPLAY_OPENGL can be chosen in the colour modes BGRA8, BGR8, MONO8 and SENSOR_RAW8,
- * VX_DISPLAY_BLENDED also in UYVY and CBYCRY; others can be set afterwards. In both, vx_SetColorMode adds
- * VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes them otherwise. In
- * VX_DISPLAY_LAYER add them yourself; in VX_DISPLAY_BITMAP they change nothing. */
+/* Chooses how live pictures get into the window, even while a capture runs; VX_QUERY returns the mode. If the
+ * display can't be opened, the call fails, and the mode is VX_DISPLAY_BITMAP. Only VX_DISPLAY_BITMAP puts
+ * frames into the ring. The other modes need no image memory of yours: the library's own is the active one.
+ * It mostly gets VX_CM_BGRA8_PACKED, whatever the colour mode; it can't be freed, and moves when the
+ * picture's size changes. VX_DISPLAY_OPENGL can be chosen in the colour modes BGRA8, BGR8, MONO8 and
+ * SENSOR_RAW8, VX_DISPLAY_BLENDED also in UYVY and CBYCRY; others can be set afterwards. In both,
+ * vx_SetColorMode adds VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes
+ * them otherwise. In VX_DISPLAY_LAYER add them yourself; in VX_DISPLAY_BITMAP they change nothing. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: one of the first three, without which nothing is drawn, and any of the others.
- * The picture is turned or mirrored, then scaled; what fits is shown, from its upper left corner. No rotation
- * goes together with VX_RENDER_MIRROR_UP_DOWN or a position: vx_RenderBitmap then fails, and live pictures
+ * The picture is turned or mirrored, then scaled; what fits is shown, from its upper left corner. A rotation
+ * can't be combined with VX_RENDER_MIRROR_UP_DOWN or a position: vx_RenderBitmap fails, and live pictures
  * aren't painted. */
 enum {
     VX_RENDER_ACTUAL_SIZE = 1,
@@ -625,8 +625,8 @@ VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
  * of the ring, and VX_EVENT_STOLEN reports it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else that
  * of VX_RENDERER_SET_STEAL_COLOR_MODE, at first VX_CM_BGRA8_PACKED. If the camera makes the colour mode
  * itself, VX_RENDERER_SET_STEAL_COLOR_MODE must name the same one, else VX_INVALID_PARAMETER. With VX_WAIT
- * the call returns when the picture is there. If no image is free or fits, that counts as VX_LOST_NO_IMAGE or
- * VX_LOST_NOT_CONVERTED. */
+ * the call returns when the picture is there. If no image is free, the frame counts as VX_LOST_NO_IMAGE; if
+ * it doesn't fit the image, as VX_LOST_NOT_CONVERTED. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
@@ -741,16 +741,16 @@ enum {
     /* Leaves out VX_TRIGGER_LIVE and VX_TRIGGER_WHILE_... with USB cameras, though most take them. */
     VX_TRIGGER_QUERY_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on. VX_QUERY returns the mode, but without
- * VX_TRIGGER_LIVE, except for VX_TRIGGER_WHILE_LOW and _HIGH. A capture that has already begun, single or
- * live, keeps its trigger. Live capture is refused with a trigger (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE
- * is added: then each trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures
- * by triggers, and take a still at each vx_FreezeVideo, without vx_ForceTrigger. */
+/* Chooses what starts a frame, from the next capture on: one that has begun, single or live, keeps its
+ * trigger. With a trigger, live capture is refused (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then
+ * each trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers,
+ * and take a still at each vx_FreezeVideo, without vx_ForceTrigger. VX_QUERY returns the mode, with
+ * VX_TRIGGER_LIVE only for VX_TRIGGER_WHILE_LOW and _HIGH. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
-/* Starts a frame while a capture waits for one; when none does, or the last frame is still coming, most
- * cameras return VX_FAILURE. It also reaches a waiting vx_FreezeVideo. While another call changes the camera
- * it waits, for 1 s at most, and then fails. vx_GetError and vx_SetErrorReport leave out its failures. */
+/* Triggers a waiting capture, also that of a vx_FreezeVideo in another thread. If none waits, or the last
+ * frame is still coming, most cameras return VX_FAILURE. While another call changes the camera, this one
+ * waits, for 1 s at most, and then fails. vx_GetError and vx_SetErrorReport leave out its failures. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {
@@ -844,10 +844,10 @@ enum {
 };
 
 enum {
-    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0 means the whole exposure with a
-     * global shutter, and that there is no such time with a rolling one (older sensors fail instead).
-     * VX_IO_SET_FLASH_GLOBAL takes no record, and sets the flash to that time; without one it succeeds, too,
-     * but only removes the times that were set. Repeat it after a new exposure or area. */
+    /* GLOBAL: the time in which all lines of the sensor are exposed. With a global shutter, 0 and 0 means the
+     * whole exposure; with a rolling one, that there is no such time (older sensors fail instead).
+     * VX_IO_SET_FLASH_GLOBAL takes no record, and gives the flash this time. If there is none, it succeeds,
+     * too, but only removes the times that were set. Repeat it after a new exposure or area. */
     VX_IO_GET_FLASH_GLOBAL = 11,
     VX_IO_SET_FLASH_GLOBAL = 12,
     VX_IO_GET_FLASH_LINES = 13, /* that can carry the flash, as bits of a mode */
@@ -882,9 +882,9 @@ enum {
     VX_FLASH_QUERY_DELAY_STEP = -7,
     VX_FLASH_QUERY_DURATION_STEP = -8,
 };
-/* The old form of VX_IO_SET_FLASH; a delay below the least, except 0, becomes the least. In place of a delay
- * it takes a question, and returns the value: the greatest ones are the board's, while VX_IO_GET_FLASH_MAX
- * gets the camera's. */
+/* The old form of VX_IO_SET_FLASH; a delay below the least, except 0, becomes the least. Delay may be a
+ * question: then the call returns the value. The greatest ones are the board's; VX_IO_GET_FLASH_MAX gets the
+ * camera's. */
 VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
 /* As VX_IO_GET_FLASH_GLOBAL; read the delay as an int32_t. Either pointer may be null. */
@@ -939,10 +939,10 @@ enum {
     VX_IO_GET_PWM_STEP = 24,
     VX_IO_GET_PWM = 25, /* the nearest that the generator can make */
     VX_IO_SET_PWM = 26,
-    VX_IO_GET_PWM_LINES = 27, /* uint32_t */
-    VX_IO_SET_PWM_LINES = 28, /* others that had it become plain outputs */
-    VX_IO_GET_LINE = 29,      /* VxLine */
-    VX_IO_SET_LINE = 30,      /* level 1 is refused where VX_IO_SET_LEVELS is */
+    VX_IO_GET_PWM_LINES = 27,        /* uint32_t */
+    VX_IO_SET_PWM_LINES = 28,        /* others that had it become plain outputs */
+    VX_IO_GET_LINE = 29,             /* VxLine */
+    VX_IO_SET_LINE = 30,             /* level 1 is refused where VX_IO_SET_LEVELS is */
     VX_IO_GET_FIXED_LEVELS = 0x8001, /* bit 0 the flash output, bit 1 the trigger input */
     VX_IO_GET_EXTRA_LEVELS = 0x8002, /* of a group that the firmware reports separately */
 };
