@@ -1020,8 +1020,8 @@ VX_API int vx_WriteI2C(uint32_t handle, int32_t device, uint32_t number, const v
 /* Sends a byte on the SPI bus and gets the one that comes meanwhile; the pointer may be null. */
 VX_API int vx_SPIExchangeByte(uint32_t handle, uint8_t sent, uint8_t *received);
 
-/* Reads one of the few registers that some sensors offer, numbered from 0, on CMOSIS and e2v sensors by the
- * chip's own addresses. */
+/* Reads one of the few registers that some sensors offer. They are numbered from 0; on CMOSIS and e2v
+ * sensors, by the chip's own addresses. */
 VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *value);
 /* Sets such a register. Returns 0 or an internal code, which vx_GetError doesn't report. */
 VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
@@ -1153,9 +1153,9 @@ VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 enum {
     VX_SEQUENCER_EXPOSURE = 1, /* double, ms */
     VX_SEQUENCER_GAIN = 2,     /* VxSequencerGains */
-    /* int32_t: the position of the area. Lists of hot pixels, and what a noise calibration of a PYTHON sensor
-     * has measured, fit the camera's own area only. Frames from another position show stripes if the
-     * noise correction is on, and keep their hot pixels unless VX_ADAPTIVE_FIND_ALWAYS finds them. */
+    /* int32_t: the position of the area. Lists of hot pixels and the noise calibration of a PYTHON sensor fit
+     * the camera's own area only. Frames from another position keep their hot pixels, unless
+     * VX_ADAPTIVE_FIND_ALWAYS finds them, and show stripes if the noise correction is on. */
     VX_SEQUENCER_AOI_X = 4,
     VX_SEQUENCER_AOI_Y = 8,
     VX_SEQUENCER_FLASH = 16, /* VxSequencerFlash */
@@ -1213,13 +1213,13 @@ enum {
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
 /* Sets of settings that the camera goes through frame by frame. The record is a uint32_t where none is named.
- * A frame that is lost uses up its set, too; in live pictures, frame_number of VxImageInfo counts it. The
- * sets keep their values whatever else is set. Exposure, gains, frame rate and position leave a running
- * sequencer alone; most other settings restart it. A setting that leaves no room for a set's area is refused
- * while the sequencer runs, and otherwise keeps it from starting. A frame looks like a picture that is taken
- * with its set's values. Two things are in no set: what a PYTHON sensor adds to the gain for exposures beyond
- * 100 ms, unless the set has VX_SEQUENCER_GAIN, too; and where a test image of a CMOSIS sensor begins. A
- * camera that was unplugged gets its sets again, and starts with the start set. */
+ * A lost frame uses up its set, too; in live pictures, frame_number of VxImageInfo counts it. The sets keep
+ * their values whatever else is set. Exposure, gains, frame rate and position leave a running sequencer
+ * alone; most other settings restart it. A setting that leaves no room for a set's area is refused while the
+ * sequencer runs, and otherwise keeps it from starting. A frame looks like a picture that is taken with its
+ * set's values, but for two things: without VX_SEQUENCER_GAIN a set lacks what a PYTHON sensor adds to the
+ * gain for exposures beyond 100 ms, and no set holds where a test image of a CMOSIS sensor begins. A camera
+ * that was unplugged gets its sets again, and starts with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
@@ -1547,7 +1547,7 @@ enum {
      * end it: it overrides them. */
     VX_AUTO_SET_WHITE_BALANCE = 0x8804,
     VX_AUTO_GET_WHITE_BALANCE = 0x8805, /* 1 on, 0 off; VX_AUTO_WHITE_BALANCE_GET_TYPE returns the kind */
-    /* By temperature, offsets and gain limits don't count, and all speeds above 0 are alike. */
+    /* The balance by temperature ignores offsets and gain limits, and all its speeds above 0 are alike. */
     VX_AUTO_SET_WHITE_BALANCE_OFFSETS = 0x8008, /* red and blue above green, -50 to 50; either may be null */
     VX_AUTO_GET_WHITE_BALANCE_OFFSETS = 0x8009,
     VX_AUTO_SET_WHITE_BALANCE_GAINS = 0x800A, /* the least and the most colour gain; either may be null */
@@ -1604,12 +1604,12 @@ enum {
     VX_AUTO_GET_SENSOR_MODE_DEFAULT = 0x8038,
 };
 /* Switches and tunes the automatics, by value1 alone unless stated otherwise. They work while pictures are
- * captured, and measure where VX_AOI_SET_BRIGHTNESS_AREA and VX_AOI_SET_WHITE_BALANCE_AREA say. They pause,
- * and "once" waits, while frames are taken with other values: all during a test image, exposure and gain
- * while a sequencer or a detached VxAlternatingArea has its own, exposure with a synchronous trigger. While a
- * sequencer moves the area between places of different brightness, the exposure follows each, and "once"
- * waits. The automatics can't work with a curve that shows one colour alone, nor white balance with a
- * saturation of 0. */
+ * captured, and measure where VX_AOI_SET_BRIGHTNESS_AREA and VX_AOI_SET_WHITE_BALANCE_AREA say. All pause
+ * during a test image and while a sequencer sets gains; exposure and gain also while it sets the exposure, or
+ * a VxAlternatingArea is detached; exposure also with a synchronous trigger. What is to run once waits
+ * meanwhile, and while a sequencer moves the area between places of different brightness: the exposure
+ * follows each. None works with a curve that shows one colour alone, nor white balance with a saturation of
+ * 0. */
 VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2);
 
 enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
@@ -1743,8 +1743,8 @@ enum {
     VX_CONVERTER_JPEG = 256,   /* the camera sends compressed pictures */
     VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
-/* Chooses the converter of a colour mode. Fails if the mode doesn't offer it, and while a capture runs.
- * Pass just one: several at once change nothing. */
+/* Chooses the converter of a colour mode. Fails if the mode doesn't offer it, and while a capture runs. Pass
+ * just one: several at once change nothing. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
 /* Gets the converters of a colour mode: the one in force, the default, and all. Each pointer may be null.
  * Supported may be 0 for a mode that vx_SetColorMode takes: while the clock is too fast for it, or where
@@ -1753,9 +1753,9 @@ VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *c
                                 uint32_t *default_converter, uint32_t *supported);
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBORS = 4 };
-/* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
- * mode can't be made with it. A converter that vx_GetColorConverter doesn't list lasts only until the
- * next vx_SetColorMode or parameter set. VX_QUERY returns it. */
+/* Chooses the converter for all colour modes at once; 0 is the normal one, too. VX_QUERY returns it. Fails if
+ * the present colour mode can't be made with it. A converter that vx_GetColorConverter doesn't list lasts
+ * only until the next vx_SetColorMode or parameter set. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1920,8 +1920,8 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
  * VX_FEATURE_SET_RAW_CURVE, and it acts there only if the camera has a table. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_GAMMA_SET. -1 is the default; VX_QUERY returns the gamma. In a raw colour mode the gamma
- * waits for the next mode that isn't raw. On most cameras no curve of vx_LUT acts from then on, until
- * VX_LUT_SET_LOCATION; vx_Gamma leaves the curve alone. */
+ * waits for the next mode that isn't raw. On most cameras this call, unlike vx_Gamma, also stops any curve of
+ * vx_LUT until VX_LUT_SET_LOCATION. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_QUERY_HARDWARE_SUPPORTED = 0x8001 };
 /* Switches the fixed gamma of some sensors on (1) or off (0). VX_QUERY returns which. */
@@ -1946,11 +1946,11 @@ VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double
                            double *blue);
 
 /* ---- Hot pixels ---- */
-
 /* Pixels that glow or are dead are replaced in each raw frame before its conversion: those of a list, and
  * those that the adaptive correction finds. A list is uint16_t[]: a count n, then n times x and y, in pixels
  * of the whole sensor. Pass exactly (2n + 1) * 2 bytes; before you get a list, ask for its count. Lists come
  * back sorted by row, then column. Asking for a list that isn't there returns VX_FAILURE. */
+
 /* Modes of the correction by lists. Each is also the command that sets it, without a record. */
 enum {
     VX_HOTPIXEL_OFF = 0,            /* the adaptive correction goes on */
@@ -2301,7 +2301,7 @@ enum {
     VX_FOCUS_GET_ZONES_DEFAULT = 29,
     VX_FOCUS_HAS_SINGLE_SEARCH = 33, /* the FCB-MA130 answers whether its window is free */
 
-    /* MCB1172 only. It returns the position 0 until one is set. */
+    /* MCB1172 only. Its position reads 0 until one is set. */
     VX_FOCUS_GET_DISTANCE = 6,  /* int32_t: 100, 500 or 20000 from near to far; -1: unknown */
     VX_FOCUS_ENABLE_FACES = 12, /* no record: faces count for the focus */
     VX_FOCUS_DISABLE_FACES = 13,
@@ -2369,8 +2369,8 @@ enum {
     VX_FEATURE_SET_ANALOG_OPTION = 96, /* 1: the other analogue set-up of an EV76C570 */
 
     /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
-     * may come from two places on the sensor. The picture may have up to 8000 lines; PYTHON sensors start
-     * with them. Set area, frame rate and exposure again after switching it on or off. */
+     * may come from two places on the sensor. The picture may have up to 8000 lines; on PYTHON sensors it has
+     * 8000 at first. Set area, frame rate and exposure again after switching it on or off. */
     /* What is possible now, as bits: 1 for mode 1, 2 for mode 2, 4 for the modes 3 to 6. */
     VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85,
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
@@ -2620,10 +2620,10 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
  * follows them. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
-/* Saves all settings as a parameter set. The name is that of an INI file, or "/cam/set1" or "/cam/set2" for
- * the two sets that a camera keeps; an empty name fails. These two leave out most tuning of automatics, that
- * of liquid lenses, the model of vx_ColorTemperature, most settings of modules and some of e2v sensors:
- * VX_PARAMETERS_SAVE_TO_CAMERA keeps them. A set doesn't hold test images, the curve, vx_Measure's areas, the
+/* Saves the settings as a parameter set: in an INI file of this name, or as "/cam/set1" or "/cam/set2" in the
+ * camera; an empty name fails. The two in the camera leave out most tuning of automatics, that of liquid
+ * lenses, the model of vx_ColorTemperature, most settings of modules and some of e2v sensors;
+ * VX_PARAMETERS_SAVE_TO_CAMERA keeps these. No set holds test images, the curve, vx_Measure's areas, the
  * sequencer's sets or what vx_ResetToDefault leaves alone. For a camera behind the Talvo SDK the two sets are
  * its user sets, and the file is the SDK's. They restore the sensor's settings, trigger delay and flash, and
  * a colour mode that fits the camera's pixel format. */
