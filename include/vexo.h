@@ -639,8 +639,8 @@ VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 VX_API int vx_GetDC(uint32_t handle, void **dc);
 /* Ends the drawing that vx_GetDC began. */
 VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
-/* The layer's memory: pixels of 0x00RRGGBB, top line first; pitch gets the bytes of a line. It may be written
- * to until the display mode is set again, even when it is unlocked; get it again when the picture's size has
+/* The layer's memory: pixels of 0x00RRGGBB, top line first; pitch gets the bytes of a line. You may write to
+ * it until the display mode is set again, even when it is unlocked; get it again when the picture's size has
  * changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 /* Shows at once what was written into the layer's memory. */
@@ -1091,8 +1091,8 @@ enum {
 };
 /* Sets the exposure time, in milliseconds; exposure, if not null, gets the time that is in force then, and
  * the answers to VX_QUERY and the questions above. 0 means the longest time: that of a frame, so set the
- * frame rate first. A camera behind the Talvo SDK takes longer ones, too, and then sends fewer frames; its 0
- * is the longest of all. It refuses times beyond its limits. */
+ * frame rate first. A camera behind the Talvo SDK also exposes for longer than a frame, and then sends fewer
+ * frames; its 0 is the longest time of all. It refuses times beyond its limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *min, double *max, double *step);
@@ -1119,8 +1119,8 @@ VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *min, uint32_t *max);
 
 enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 /* the default clock may allow less */ };
 /* Sets the frame rate; result, if not null, gets the rate that is in force then, and the answers to VX_QUERY
- * and the question above. Set it after clock and area, as both change it, and before the exposure: one that
- * is longer than the frame is cut, and stays cut. */
+ * and the question above. Set it after clock and area, as both change it, and before the exposure: an
+ * exposure that is longer than the frame is cut, and stays cut. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* Gets how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *min, double *max, double *step);
@@ -1132,11 +1132,11 @@ typedef struct {
     uint32_t *pixel_clock;   /* gets the clock */
     double *frame_rate;      /* gets the highest frame rate at it */
 } VxOptimalTiming;
-/* Finds and sets the fastest pixel clock at which no frame is lost, by trying, which can take minutes. The
- * search's frames reach neither image memories nor the queue and cause no events; then live pictures go on.
- * Exposure and frame rate stay as far as they can. Images that the camera keeps are discarded. vx_ExitCamera
- * ends the search: VX_CANCELLED. Refused in standby, and with automatic exposure, a trigger, binning or
- * subsampling. Most camera modules, and some old sensors on USB 2, have no such search. */
+/* Finds and sets the fastest pixel clock at which no frame is lost, by trying, which can take minutes.
+ * Meanwhile frames reach neither image memories nor the queue and cause no events; afterwards live pictures
+ * go on. Exposure and frame rate stay as far as they can. Images that the camera keeps are discarded.
+ * vx_ExitCamera ends the search: VX_CANCELLED. Refused in standby, and with automatic exposure, a trigger,
+ * binning or subsampling. Most camera modules, and some old sensors on USB 2, have no such search. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
 /* The old form of vx_OptimalCameraTiming, not for the board 0x60, camera modules or cameras behind the Talvo
  * SDK; mode is 0. It tries with the whole sensor, whatever the area. */
