@@ -1,6 +1,7 @@
 // The wrapper around each export, and the lock of each handle.
 #include "api/call.h"
 #include "cameraevents.h"
+#include "core/insidecall.h"
 #include <barrier>
 #include <fstream>
 #include <gtest/gtest.h>

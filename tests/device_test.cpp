@@ -1,6 +1,7 @@
 // Cameras are found, opened and closed, get lost and come back.
 #include "api/call.h"
 #include "cameraevents.h"
+#include "core/insidecall.h"
 #include "core/log.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"

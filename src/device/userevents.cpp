@@ -1,5 +1,6 @@
 #include "device/userevents.h"
 #include "core/errors.h"
+#include "core/insidecall.h"
 #include "core/longwait.h"
 #include <algorithm>
 #include <chrono>

@@ -1,5 +1,6 @@
 #include "device/capture/frames.h"
 #include "core/crc32.h"
+#include "core/insidecall.h"
 #include "core/library.h"
 #include "core/longwait.h"
 #include "formats/sdkformats.h"

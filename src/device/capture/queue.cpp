@@ -1,4 +1,5 @@
 #include "device/capture/queue.h"
+#include "core/insidecall.h"
 #include "core/longwait.h"
 #include <algorithm>
 #include <chrono>
