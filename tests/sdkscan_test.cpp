@@ -160,16 +160,16 @@ TEST_F(SdkScan, KeepsTheNumberOfALostCameraForItsDriver)
     held->Open()->Start("DeviceReset");
     EXPECT_TRUE(held->ScanForLoss());
     ASSERT_TRUE(Await("A") && Await("B"));
-    EXPECT_EQ(Find("B")->Number(), 2U);
+    EXPECT_EQ(Find("B")->DeviceIndex(), 2U);
 
-    // Now the first number is free, and the second camera comes back alone.
+    // Now the first index is free, and the second camera comes back alone.
     const auto again = Find("B");
     again->Open()->Start("DeviceReset");
     std::this_thread::sleep_for(500ms);
     Find("A")->Open()->Start("DeviceReset");
     Scan::Instance().Update();
     ASSERT_TRUE(Await("B"));
-    EXPECT_EQ(Find("B")->Number(), 2U);
+    EXPECT_EQ(Find("B")->DeviceIndex(), 2U);
 }
 
 TEST_F(SdkScan, MovesACameraOutOfAForeignSubnet)

@@ -169,7 +169,7 @@ CameraRecord Camera::Describe() const
 {
     CameraRecord record{};
     record.cameraId = cameraId;
-    record.deviceIndex = number;
+    record.deviceIndex = deviceIndex;
     record.sensorId = sensorId;
     record.boardType = boardType;
     CopyText(serial, record.serial);

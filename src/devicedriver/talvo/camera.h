@@ -1,6 +1,6 @@
 // A camera that the scan has found: what is known of it without opening it, and the way to open it.
 // When it was unplugged and comes back, it is a new Camera. While somebody holds the old one, no other camera
-// gets its number, and the SDK stays open.
+// gets its device index, and the SDK stays open.
 #pragma once
 #include "devicedriver/camerarecords.h"
 #include "devicedriver/driver.h"
@@ -25,7 +25,7 @@ public:
     bool IsLost() const { return lost; } // as the last scan says
     bool ScanForLoss();                  // as a new scan says; that takes no camera's Hold
 
-    uint32_t Number() const { return number; } // its index in the list
+    uint32_t DeviceIndex() const { return deviceIndex; } // within the technology
     uint8_t CameraId() const { return cameraId; }
     void SetCameraId(Features &opened, uint8_t id);
     devicedriver::CameraRecord Describe() const;
@@ -54,7 +54,7 @@ private:
     const std::shared_ptr<Features> interface;
     const std::shared_ptr<void> descriptor;
     const std::array<uint8_t, 16> identifier;
-    uint32_t number = 0;
+    uint32_t deviceIndex = 0;
     std::atomic<uint8_t> cameraId;
     std::atomic<bool> lost = false;
 

@@ -125,7 +125,7 @@ VxDeviceInfo InformationOf(const Camera &camera)
 {
     constexpr int16_t whileClosed = 0xFFF;
     VxDeviceInfo info{};
-    info.device_id = camera.Number();
+    info.device_id = camera.DeviceIndex();
     info.temperature = whileClosed;
     if (const auto features = camera.Opened()) {
         const double degrees = features->Find<double>("DeviceTemperature").value_or(0);

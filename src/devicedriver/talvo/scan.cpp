@@ -279,8 +279,8 @@ void Scan::AddCamera(Report &report)
                api.DeviceDescriptor_UnregisterInformationChangedCallback, &OnChanged, report.origin.source);
     auto camera = std::make_shared<Camera>(descriptor, interface.features);
     std::lock_guard lock(listing);
-    camera->number = DeviceIndexFor(camera->serial);
-    const auto place = std::ranges::upper_bound(cameras, camera->number, {}, &Listed::Number);
+    camera->deviceIndex = DeviceIndexFor(camera->serial);
+    const auto place = std::ranges::upper_bound(cameras, camera->deviceIndex, {}, &Listed::DeviceIndex);
     cameras.insert(place, {report.origin, std::move(camera)});
     changed->Set();
 }
@@ -297,7 +297,7 @@ void Scan::Remove(const Origin &origin)
         for (const auto &[from, camera] : cameras) {
             if (from != origin && from.source != whole) continue;
             lost.push_back(camera);
-            gone.push_back({camera, camera->serial, camera->number});
+            gone.push_back({camera, camera->serial, camera->deviceIndex});
             camera->lost = true;
         }
         std::erase_if(cameras, [](const Listed &row) { return row.camera->IsLost(); });
@@ -306,19 +306,19 @@ void Scan::Remove(const Origin &origin)
     if (whole) interfaces.erase(interface);
 }
 
-// The number of a camera that was just found: the one it had before, if a driver still holds that camera;
+// The index of a camera that was just found: the one it had before, if a driver still holds that camera;
 // else the lowest that is free.
 uint32_t Scan::DeviceIndexFor(const std::string &serial)
 {
     std::erase_if(gone, [](const Gone &row) { return row.camera.expired(); });
-    const auto isListed = [this](uint32_t number) {
-        return std::ranges::count(cameras, number, &Listed::Number);
+    const auto isListed = [this](uint32_t index) {
+        return std::ranges::count(cameras, index, &Listed::DeviceIndex);
     };
     for (const Gone &row : gone)
-        if (row.serial == serial && !isListed(row.number)) return row.number;
-    uint32_t number = 1;
-    while (isListed(number) || std::ranges::count(gone, number, &Gone::number)) number++;
-    return number;
+        if (row.serial == serial && !isListed(row.deviceIndex)) return row.deviceIndex;
+    uint32_t index = 1;
+    while (isListed(index) || std::ranges::count(gone, index, &Gone::deviceIndex)) index++;
+    return index;
 }
 
 // ---- What it has found

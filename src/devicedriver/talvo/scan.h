@@ -54,12 +54,12 @@ private:
     struct Listed {
         Origin origin;
         std::shared_ptr<Camera> camera;
-        uint32_t Number() const { return camera->Number(); }
+        uint32_t DeviceIndex() const { return camera->DeviceIndex(); }
     };
     struct Gone {
         std::weak_ptr<Camera> camera;
         std::string serial;
-        uint32_t number;
+        uint32_t deviceIndex;
     };
 
     static void OnFound(Handle descriptor, void *source) noexcept;

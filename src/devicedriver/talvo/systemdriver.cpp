@@ -42,7 +42,7 @@ public:
 private:
     std::shared_ptr<Camera> Find(uint32_t index) const
     {
-        return scan.Find([=](const Camera &camera) { return camera.Number() == index; });
+        return scan.Find([=](const Camera &camera) { return camera.DeviceIndex() == index; });
     }
 
     Status List(CameraListHeader &header, std::span<CameraRecord> room)
