@@ -49,7 +49,7 @@ Rgb LampOf(const Rgb &seen, const ColorGains &colors, const sensor::Gains &gains
     return lamp;
 }
 
-// Pictures tell the colours of a lamp to a few hundredths; its brightness doesn't count.
+// Pictures show the colours of a lamp to a few hundredths; its brightness doesn't count.
 bool AreAlike(const Rgb &lamp, const Rgb &other)
 {
     const auto [min, max] =
@@ -184,7 +184,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::RegulateNegative(Settings settings, const C
 CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
                                                      Dials dials, Rgb means, const Measurement &seen)
 {
-    constexpr int nearEnough = 100, maxReversals = 16; // in K; between red and blue
+    constexpr int nearEnough = 100, maxTemperatureReversals = 16; // in K; between red and blue
 
     if (!search.over) {
         // The light is judged as the standard gains would show it: the picture is corrected already.
@@ -199,7 +199,7 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepTemperature(const Settings &settings, c
         search.best = seen;
         const int move = distance / 4;
         search.reversals += std::exchange(search.moves[0], move) * move < 0;
-        search.over = std::abs(distance) < nearEnough || search.reversals >= maxReversals;
+        search.over = std::abs(distance) < nearEnough || search.reversals >= maxTemperatureReversals;
         if (!search.over) temperature.kelvin = static_cast<uint32_t>(now + move);
         dials.gains = ComputeGains(colors, temperature, dials.gains); // the present ones may be set manually
     }
