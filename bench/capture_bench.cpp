@@ -1,5 +1,5 @@
-// What the road of a frame costs besides the bare conversion of the same frames. The simulated camera writes
-// each slot once and then sends it as it is, so that nothing is measured but the road.
+// What the way of a frame costs besides the bare conversion of the same frames. The simulated camera writes
+// each slot once and then sends it as it is, so that nothing is measured but the way.
 #include "../tests/capturecamera.h"
 #include "core/jpeg.h"
 #include "core/library.h"

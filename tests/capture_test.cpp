@@ -1,4 +1,4 @@
-// The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
+// The way of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
 #include "cameraevents.h"
 #include "capturecamera.h"
 #include "core/library.h"

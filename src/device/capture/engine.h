@@ -133,8 +133,8 @@ public:
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread
-    // Puts the chosen trigger in force if it only waited for a single picture, and that has come. Each call
-    // of the application begins with this.
+    // Ends a single picture that has come, if the chosen trigger waits for its end to be put in force. Each
+    // call of the application begins with this.
     void EndSinglePictureIfDone();
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none

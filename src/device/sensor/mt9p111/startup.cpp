@@ -183,8 +183,8 @@ void Mt9p111::PowerUp()
     oslib::Sleep(110);
 
     send(Contexts());
-    WriteUncached(command, static_cast<int>(Job::Refresh),
-                  1); // the processor takes this command once it runs
+    // The processor takes this command once it runs.
+    WriteUncached(command, static_cast<int>(Job::Refresh), 1);
     registers.Write(Balance());
     registers.Write(Tones());
     WriteUncached(standbyControl, 0x2008);
