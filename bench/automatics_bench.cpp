@@ -1,4 +1,4 @@
-// What the automatics add to the road of a 5-megapixel frame: the meter's share, as it measures every fifth
+// What the automatics add to the way of a 5-megapixel frame: the meter's share, as it measures every fifth
 // frame. Compare with Road/5MP.
 #include "device/autocontrol/meter.h"
 #include <benchmark/benchmark.h>
@@ -20,13 +20,13 @@ void Measure(benchmark::State &state, uint32_t colorMode, bool peakWhite, uint8_
     picture.frame.area = RectOf(0, 0, width, height);
     picture.frame.colorMode = colorMode;
 
-    Meter::Orders orders;
+    Meter::Request request;
     if (peakWhite)
-        orders.skip[Meter::peakWhite] = 4;
+        request.skip[Meter::peakWhite] = 4;
     else
-        orders.skip[Meter::brightness] = orders.skip[Meter::colors] = 4;
+        request.skip[Meter::brightness] = request.skip[Meter::colors] = 4;
     Meter meter;
-    meter.Order(orders);
+    meter.SetRequest(request);
     for (auto _ : state) benchmark::DoNotOptimize(meter.Measure(picture, 0, {}));
 }
 

@@ -18,7 +18,7 @@ double MicrosecondsOf(const auto &work)
 }
 
 // The library's conversion and the plain call take turns, and the fastest run of each counts.
-void BesideOutsideLibrary(benchmark::State &state)
+void BesidesOutsideLibrary(benchmark::State &state)
 {
     if (!IsUsable()) return state.SkipWithError("ORVO_TALVO_SDK_PATH doesn't lead to the stand-in");
     const int width = static_cast<int>(state.range(0)), height = static_cast<int>(state.range(1));
@@ -49,6 +49,6 @@ void BesideOutsideLibrary(benchmark::State &state)
     state.counters["outside_us"] = bare;
     state.counters["besides_us"] = whole - bare;
 }
-BENCHMARK(BesideOutsideLibrary)->Args({32, 16})->Args({256, 128})->Unit(benchmark::kMicrosecond);
+BENCHMARK(BesidesOutsideLibrary)->Args({32, 16})->Args({256, 128})->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -7,7 +7,7 @@
 
 // The n-th call from now of an entry point fails, once, and does nothing. The name is without TALVO_ or
 // TALVO_IPL_; an empty one counts all calls, and n = 0 lets none fail. Answers whether the failure that was
-// ordered before has happened.
+// asked for before has happened.
 extern "C" [[gnu::visibility("default")]] bool TALVO_StandIn_Fail(const char *entry, uint32_t n);
 extern "C" [[gnu::visibility("default")]] bool TALVO_IPL_StandIn_Fail(const char *entry, uint32_t n);
 

@@ -671,7 +671,7 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     picture.frame.area = RectOf(0, 0, 4, 4);
     picture.frame.colorMode = VX_CM_MONO8;
     autocontrol::Meter meter;
-    meter.Order({.skip = {0U}});
+    meter.SetRequest({.skip = {0U}});
     const auto counts = [&](std::chrono::seconds age) {
         picture.frame.systemTime = oslib::FileTime(std::chrono::system_clock::now() - age);
         meter.Measure(picture, 0, {});
@@ -742,7 +742,7 @@ TEST(AutomaticsMeter, ReportsTheMeanOfARound)
     picture.frame.area = RectOf(0, 0, 4, 4);
     picture.frame.colorMode = VX_CM_MONO8;
     autocontrol::Meter meter;
-    meter.Order({.skip = {0U}, .round = 3});
+    meter.SetRequest({.skip = {0U}, .round = 3});
     for (const int first : {10, 70}) {
         for (const int grey : {first, first + 10, first + 50}) {
             EXPECT_FALSE(meter.Fetch()[autocontrol::Meter::brightness]) << grey;

@@ -147,8 +147,8 @@ private:
     void Switch(CaptureRequest &request)
     {
         running = request.code == capture::start || request.code == capture::resume;
-        if (request.code == capture::start) order = request;
-        order.number = request.number;
+        if (request.code == capture::start) asked = request;
+        asked.number = request.number;
         request.answer = capture::done;
         if (running) camera.events.at(RemoteEvent::BufferCompleted)->Set();
     }
@@ -163,9 +163,9 @@ private:
         information.frameNumber = frames;
         information.timestamp = frames * ticksPerFrame;
         information.timestampFrequency = ticksPerSecond;
-        if (order.single) running = false;
+        if (asked.single) running = false;
         camera.events.at(RemoteEvent::BufferCompleted)->Set();
-        return {slot.index | (order.single ? framestatus::requestComplete : 0), order.number, {}};
+        return {slot.index | (asked.single ? framestatus::requestComplete : 0), asked.number, {}};
     }
 
     std::atomic<bool> open = false;
@@ -174,7 +174,7 @@ private:
     std::vector<uint32_t> free;
     uint32_t imageBytes = 0, frames = 0;
     bool isConfigured = false, running = false;
-    CaptureRequest order{};
+    CaptureRequest asked{};
 };
 
 class SystemDriver final : public ISystemDriver {

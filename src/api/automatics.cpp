@@ -322,20 +322,20 @@ const sensor::ModuleSettings &Standard(Args args)
     return args.module ? args.module->offers.standard : none;
 }
 
-Args RequireInSensor(uint32_t function, Args args)
+Args RequireFunction(uint32_t function, Args args)
 {
     Require(args.automatics.SupportedBySensor() & function, error::notSupportedByCamera);
     return args;
 }
 Args RequireBacklight(Args args)
 {
-    return RequireInSensor(VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION, args);
+    return RequireFunction(VX_AUTO_SENSOR_SUPPORTS_BACKLIGHT_COMPENSATION, args);
 }
 Args RequireCompensation(Args args)
 {
-    return RequireInSensor(VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION, args);
+    return RequireFunction(VX_AUTO_SENSOR_SUPPORTS_EXPOSURE_COMPENSATION, args);
 }
-Args RequireFaces(Args args) { return RequireInSensor(VX_AUTO_SENSOR_SUPPORTS_FACE_METERING, args); }
+Args RequireFaces(Args args) { return RequireFunction(VX_AUTO_SENSOR_SUPPORTS_FACE_METERING, args); }
 Args RequireModes(Args args)
 {
     Require(args.module && args.module->offers.automaticModes, error::notSupportedByCamera);

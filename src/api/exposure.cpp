@@ -78,17 +78,17 @@ uint32_t GetLongMode(CDevice &camera)
     return static_cast<uint32_t>(camera.Sensor().Get(Prop::LongExposure));
 }
 
-CSensorBase &WithLongRate(CDevice &camera)
+CSensorBase &RequireLongRate(CDevice &camera)
 {
     Require(camera.Sensor().Chip().Has(Prop::LongExposureRate), error::notSupported);
     return camera.Sensor();
 }
 
-double GetLongRate(CDevice &camera) { return WithLongRate(camera).Get(Prop::LongExposureRate); }
+double GetLongRate(CDevice &camera) { return RequireLongRate(camera).Get(Prop::LongExposureRate); }
 
 void SetLongRate(CDevice &camera, double fps)
 {
-    WithLongRate(camera);
+    RequireLongRate(camera);
     AwakeSensor(camera).Set(Prop::LongExposureRate, fps);
 }
 

@@ -138,43 +138,43 @@ void SetLine(CDevice &camera, const VxLine &requested)
 
 // ---- PWM
 
-Lines &WithPwm(CDevice &camera)
+Lines &RequirePwm(CDevice &camera)
 {
     Require(camera.lines.Facts().pwmTick, error::notSupported);
     return camera.lines;
 }
 
 // PWM can't be set while the exposure is made of windows.
-Lines &WithFreePwm(CDevice &camera)
+Lines &RequireFreePwm(CDevice &camera)
 {
     Require(!camera.Sensor().Chip().Is(sensor::Prop::WindowMode), error::notSupported);
-    return WithPwm(camera);
+    return RequirePwm(camera);
 }
 
 uint32_t GetPwmLinesSupported(CDevice &camera)
 {
     if (camera.capture.Facts().IsBehindSdk() && !camera.lines.Facts().pwmTick) return 0;
-    return WithPwm(camera).Facts().all;
+    return RequirePwm(camera).Facts().all;
 }
 
 template <Lines::PwmLimit limit> VxPwm GetPwmLimit(CDevice &camera)
 {
-    return WithPwm(camera).GetPwmLimit(limit);
+    return RequirePwm(camera).GetPwmLimit(limit);
 }
 
-VxPwm GetPwm(CDevice &camera) { return WithPwm(camera).GetPwm(); }
+VxPwm GetPwm(CDevice &camera) { return RequirePwm(camera).GetPwm(); }
 void SetPwm(CDevice &camera, VxPwm pwm)
 {
-    Lines::Settings next = WithFreePwm(camera).GetSettings();
+    Lines::Settings next = RequireFreePwm(camera).GetSettings();
     next.frequency = pwm.frequency;
     next.dutyCycle = pwm.duty_cycle;
     camera.lines.Apply(next);
 }
 
-uint32_t GetPwmLines(CDevice &camera) { return WithPwm(camera).GetSettings().pwmLines; }
+uint32_t GetPwmLines(CDevice &camera) { return RequirePwm(camera).GetSettings().pwmLines; }
 void SetPwmLines(CDevice &camera, uint32_t lines)
 {
-    const uint32_t others = WithFreePwm(camera).GetSettings().pwmLines & ~lines;
+    const uint32_t others = RequireFreePwm(camera).GetSettings().pwmLines & ~lines;
     camera.ChangeLines([=](Settings &next) {
         next.SetLineUse(others, VX_LINE_OUTPUT);
         next.SetLineUse(lines, VX_LINE_PWM);

@@ -13,12 +13,12 @@ using namespace devicedriver;
 
 // ---- Watching
 
-template <Request request> void Order(CCameraList &list)
+template <Request request> void Ask(CCameraList &list)
 {
     list.Control(Technology::Multicast, request, std::span<std::byte>());
 }
 
-template <Request request> void OrderFor(CCameraList &list, VxMulticastCamera camera)
+template <Request request> void AskWithCamera(CCameraList &list, VxMulticastCamera camera)
 {
     list.Control(Technology::Multicast, request, camera);
 }
@@ -35,7 +35,7 @@ void SwitchAdapters(CCameraList &list, bool on)
 
 void Start(CCameraList &list)
 {
-    Order<Request::StartListening>(list);
+    Ask<Request::StartListening>(list);
     CodeOf([&] { SwitchAdapters(list, true); });
 }
 
@@ -47,14 +47,14 @@ void Allow(CCameraList &list, uint32_t on)
 
 constexpr CommandOf<CCameraList &> watchCommands[] = {
     Row<Start>(VX_MULTICAST_START),
-    Row<Order<Request::StopListening>>(VX_MULTICAST_STOP),
-    Row<OrderFor<Request::AddCamera>>(VX_MULTICAST_ADD),
-    Row<OrderFor<Request::RemoveCamera>>(VX_MULTICAST_REMOVE),
-    Row<Order<Request::SaveCameras>>(VX_MULTICAST_SAVE),
-    Row<Order<Request::AddSavedCameras>>(VX_MULTICAST_ADD_SAVED),
+    Row<Ask<Request::StopListening>>(VX_MULTICAST_STOP),
+    Row<AskWithCamera<Request::AddCamera>>(VX_MULTICAST_ADD),
+    Row<AskWithCamera<Request::RemoveCamera>>(VX_MULTICAST_REMOVE),
+    Row<Ask<Request::SaveCameras>>(VX_MULTICAST_SAVE),
+    Row<Ask<Request::AddSavedCameras>>(VX_MULTICAST_ADD_SAVED),
     Row<Allow>(VX_MULTICAST_SET_ALLOWED),
     Row(VX_MULTICAST_GET_ALLOWED, [](CCameraList &) { return uint32_t{multicast::IsAllowed()}; }),
-    Row<Order<Request::RemoveAllCameras>>(VX_MULTICAST_REMOVE_ALL),
+    Row<Ask<Request::RemoveAllCameras>>(VX_MULTICAST_REMOVE_ALL),
 };
 
 void Watch(uint32_t command, void *parameter, uint32_t size)

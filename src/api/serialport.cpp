@@ -17,12 +17,12 @@ Technology::Code TechnologyOfPort(uint32_t deviceId)
     return Technology::Network;
 }
 
-template <class Order> Order OrderFor(const uint8_t *identifier, uint16_t port)
+template <class Record> Record RecordFor(const uint8_t *identifier, uint16_t port)
 {
-    Order order;
-    std::memcpy(order.header.identifier, identifier, sizeof order.header.identifier);
-    order.header.port = port;
-    return order;
+    Record record;
+    std::memcpy(record.header.identifier, identifier, sizeof record.header.identifier);
+    record.header.port = port;
+    return record;
 }
 
 // Stores the number of the camera's serial port, and returns the one that it had.
@@ -55,10 +55,10 @@ int vx_SetComportConfig(uint32_t device_id, const uint8_t *identifier, uint16_t 
     return CallLibrary([=] {
         Require(identifier && config && size == sizeof *config);
         const Technology::Code technology = TechnologyOfPort(device_id);
-        auto order = OrderFor<SerialPortSetup>(identifier, port);
-        order.config = *config;
+        auto record = RecordFor<SerialPortSetup>(identifier, port);
+        record.config = *config;
         const auto send = [&] {
-            CCameraList::Instance().Control(technology, Request::SetUpSerialPort, order);
+            CCameraList::Instance().Control(technology, Request::SetUpSerialPort, record);
         };
         if (technology == Technology::Usb && config->flags & VX_COMPORT_NUMBER) {
             const uint16_t before = StoreNumber(device_id, config->number);
@@ -66,7 +66,7 @@ int vx_SetComportConfig(uint32_t device_id, const uint8_t *identifier, uint16_t 
         } else {
             send();
         }
-        if (status) *status = order.header.status;
+        if (status) *status = record.header.status;
     });
 }
 
@@ -74,18 +74,18 @@ int vx_ComportWrite(int32_t device_id, const uint8_t *identifier, uint16_t port,
                     uint32_t size, uint32_t *status)
 {
     if (!identifier || !data || !size) return VX_INVALID_PARAMETER;
-    SerialPortWrite order;
+    SerialPortWrite record;
     const int code = CallLibrary([&] {
         const Technology::Code technology = TechnologyOfPort(static_cast<uint32_t>(device_id));
         for (std::span rest(static_cast<const std::byte *>(data), size); !rest.empty();) {
-            const auto piece = rest.first(std::min(rest.size(), sizeof order.data));
+            const auto piece = rest.first(std::min(rest.size(), sizeof record.data));
             rest = rest.subspan(piece.size());
-            order = OrderFor<SerialPortWrite>(identifier, port);
-            order.size = static_cast<uint32_t>(piece.size());
-            std::ranges::copy(piece, order.data);
-            CCameraList::Instance().Control(technology, Request::WriteSerialPort, order);
+            record = RecordFor<SerialPortWrite>(identifier, port);
+            record.size = static_cast<uint32_t>(piece.size());
+            std::ranges::copy(piece, record.data);
+            CCameraList::Instance().Control(technology, Request::WriteSerialPort, record);
         }
     });
-    if (status) *status = order.header.status;
+    if (status) *status = record.header.status;
     return code;
 }

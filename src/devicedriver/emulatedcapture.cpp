@@ -71,7 +71,7 @@ Status EmulatedCapture::Answer(CaptureRequest &request)
     default:
         return status::success;
     }
-    queue.Post(entry::stateChanged, request.code, order.single, request.number);
+    queue.Post(entry::stateChanged, request.code, asked.single, request.number);
     request.answer = capture::pending | request.code;
     return status::success;
 }
@@ -79,8 +79,8 @@ Status EmulatedCapture::Answer(CaptureRequest &request)
 Status EmulatedCapture::Start(CaptureRequest &request, bool resumed)
 {
     Halt();
-    if (!resumed) order = request;
-    order.number = request.number;
+    if (!resumed) asked = request;
+    asked.number = request.number;
     frameTimeout = wanted.frameTimeout;
     requestTimeout = wanted.requestTimeout;
     if (const Status status = Begin(resumed)) return status;
@@ -97,7 +97,7 @@ bool EmulatedCapture::Launch(bool reports)
     stopping = false;
     const auto run = [=, this] {
         if (reports)
-            TryTwice([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); });
+            TryTwice([this] { queue.Post(entry::stateChanged, capture::start, asked.single, asked.number); });
         Ending ending = Ending::Unreported;
         if (CodeOf([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
         End();
@@ -119,7 +119,7 @@ void EmulatedCapture::ReportEnding(Ending ending)
         TryTwice([this] { FinishWithoutSlot(framestatus::brokenOff); });
     }
     running = false;
-    TryTwice([this] { queue.Post(entry::stateChanged, capture::stop, order.single, order.number); });
+    TryTwice([this] { queue.Post(entry::stateChanged, capture::stop, asked.single, asked.number); });
 }
 
 void EmulatedCapture::Stop()
@@ -157,14 +157,14 @@ std::optional<std::chrono::milliseconds> EmulatedCapture::Timeout() const
 uint32_t EmulatedCapture::Answered(uint32_t status)
 {
     first = false;
-    return order.single ? status | framestatus::requestComplete : status;
+    return asked.single ? status | framestatus::requestComplete : status;
 }
 
 void EmulatedCapture::Finish(FrameQueue::Slot &slot, uint32_t status)
 {
-    queue.Finish(slot, Answered(status), order.number);
+    queue.Finish(slot, Answered(status), asked.number);
 }
 
-void EmulatedCapture::FinishWithoutSlot(uint32_t status) { queue.Fail(Answered(status), order.number); }
+void EmulatedCapture::FinishWithoutSlot(uint32_t status) { queue.Fail(Answered(status), asked.number); }
 
 } // namespace devicedriver

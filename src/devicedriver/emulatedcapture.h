@@ -57,9 +57,9 @@ protected:
     virtual void End() noexcept {}                    // after Run: the source holds no slot any more
     virtual bool HasGone() noexcept { return false; } // whether frames broke off because the camera went
 
-    bool IsLive() const { return thread.joinable() && !order.single; }
+    bool IsLive() const { return thread.joinable() && !asked.single; }
     // Whether a frame is still to come. Only under the lock.
-    bool ExpectsFrames() const { return (running || suspended) && (first || !order.single); }
+    bool ExpectsFrames() const { return (running || suspended) && (first || !asked.single); }
     // How long the next frame may take; nothing: any time.
     std::optional<std::chrono::milliseconds> Timeout() const;
     // That limit comes from the application, which waits only that long for the first frame.
@@ -74,7 +74,7 @@ protected:
     std::atomic<bool> stopping = false;
 
     // While the thread runs, only it changes these.
-    CaptureRequest order{};
+    CaptureRequest asked{};
     std::atomic<bool> first = true; // the request still waits for its first frame
 
 private:

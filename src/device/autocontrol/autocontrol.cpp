@@ -83,35 +83,35 @@ void AutoControl::OnSensorChanged(bool restarted, bool moves)
                      : std::nullopt;
     // Some modes of a sensor take its master gain away.
     if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
-    OrderReadings();
+    RequestReadings();
     if (restarted) meter.Discard();
 }
 
-void AutoControl::OrderReadings()
+void AutoControl::RequestReadings()
 {
     const sensor::Setup &setup = Sensor().Chip().Current();
-    Meter::Orders orders{
+    Meter::Request request{
         .areas = setup.measuring, .peak = settings.peakWhite, .image = image, .triggered = setup.triggered};
     if (settings.brightness.IsOn() && settings.brightness.speed)
-        orders.skip[Meter::brightness] = settings.brightnessSkip[setup.triggered];
+        request.skip[Meter::brightness] = settings.brightnessSkip[setup.triggered];
     if (settings.balances && settings.balance.speed)
-        orders.skip[Meter::colors] = settings.balanceSkip[setup.triggered];
-    if (settings.peakWhite.mode) orders.skip[Meter::peakWhite] = settings.peakWhite.skip;
+        request.skip[Meter::colors] = settings.balanceSkip[setup.triggered];
+    if (settings.peakWhite.mode) request.skip[Meter::peakWhite] = settings.peakWhite.skip;
     // Nothing is measured for what rests.
-    if (!ActingBrightness().IsOn()) orders.skip[Meter::brightness].reset();
-    if (conditions.balanceRests) orders.skip[Meter::colors].reset();
-    if (conditions.exposureRests) orders.skip[Meter::peakWhite].reset();
+    if (!ActingBrightness().IsOn()) request.skip[Meter::brightness].reset();
+    if (conditions.balanceRests) request.skip[Meter::colors].reset();
+    if (conditions.exposureRests) request.skip[Meter::peakWhite].reset();
     for (const sensor::AlternatingArea &alternate : setup.alternating.InUse())
-        orders.round += alternate.frames;
-    orders.pictures = conditions.pictures;
-    orders.byBoard = conditions.byBoard;
-    meter.Order(orders);
+        request.round += alternate.frames;
+    request.pictures = conditions.pictures;
+    request.byBoard = conditions.byBoard;
+    meter.SetRequest(request);
 }
 
 void AutoControl::OnConditionsChanged(const Conditions &next)
 {
     if (std::exchange(conditions, next) == next) return;
-    OrderReadings();
+    RequestReadings();
     AwaitNewPicture();
 }
 

@@ -82,7 +82,7 @@ public:
 
 private:
     CSensorBase &Sensor() const;
-    void OrderReadings();
+    void RequestReadings();
     void AwaitNewPicture() { meter.AwaitNewPicture(framesInFlight()); }
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;

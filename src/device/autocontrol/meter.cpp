@@ -8,11 +8,11 @@ namespace {
 
 using Loops = std::array<bool, Meter::loops>;
 
-Meter::Readings Read(const Meter::Orders &orders, const Loops &due, const Image &picture, uint32_t flags,
+Meter::Readings Read(const Meter::Request &request, const Loops &due, const Image &picture, uint32_t flags,
                      const renderer::CameraStatistics &byCamera)
 {
     using namespace renderer::conversionflags;
-    if (!orders.byBoard) flags = 0;
+    if (!request.byBoard) flags = 0;
     const auto meanOf = [](uint32_t sum, uint32_t count) {
         return std::min(static_cast<double>(sum) / count, 255.0);
     };
@@ -21,7 +21,7 @@ Meter::Readings Read(const Meter::Orders &orders, const Loops &due, const Image 
     if (auto &brightness = readings[Meter::brightness]; due[Meter::brightness]) {
         if (const uint32_t count = byCamera.brightnessCount; flags & cameraBrightness && count)
             brightness = {std::trunc(meanOf(byCamera.brightness, count))};
-        else if ((means = Window(picture, orders.areas[Meter::brightness]).Sample()))
+        else if ((means = Window(picture, request.areas[Meter::brightness]).Sample()))
             brightness = {static_cast<double>(means->brightness)};
     }
     if (due[Meter::colors]) {
@@ -30,13 +30,13 @@ Meter::Readings Read(const Meter::Orders &orders, const Loops &due, const Image 
             colors = {meanOf(byCamera.red, count), meanOf(byCamera.green, count),
                       meanOf(byCamera.blue, count)};
         } else {
-            if (!means || orders.areas[Meter::colors] != orders.areas[Meter::brightness])
-                means = Window(picture, orders.areas[Meter::colors]).Sample();
+            if (!means || request.areas[Meter::colors] != request.areas[Meter::brightness])
+                means = Window(picture, request.areas[Meter::colors]).Sample();
             if (means) colors = means->colors;
         }
     }
     if (due[Meter::peakWhite])
-        if (const auto seen = orders.peak.Evaluate(picture, orders.pictures))
+        if (const auto seen = request.peak.Evaluate(picture, request.pictures))
             readings[Meter::peakWhite] = {seen->excess, seen->stretch};
     return readings;
 }
@@ -49,13 +49,13 @@ bool HasColors(uint32_t colorMode)
     return mode.layout.family != mode.layout.Grey && !mode.layout.raw && !mode.Is(mode.colorless);
 }
 
-void Meter::Order(const Orders &next)
+void Meter::SetRequest(const Request &next)
 {
     std::lock_guard lock(mutex);
-    if (next == orders) return;
-    orders = next;
+    if (next == request) return;
+    request = next;
     Forget();
-    wanted = std::ranges::any_of(orders.skip, [](const auto &skip) { return skip.has_value(); });
+    wanted = std::ranges::any_of(request.skip, [](const auto &skip) { return skip.has_value(); });
 }
 
 void Meter::Discard()
@@ -104,15 +104,15 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
 
     Loops due{}, complete{};
     for (size_t loop = 0; loop < loops; loop++) {
-        if (!orders.skip[loop]) continue;
-        due[loop] = skipped[loop] >= *orders.skip[loop];
-        complete[loop] = due[loop] && ++taken[loop] == orders.round;
+        if (!request.skip[loop]) continue;
+        due[loop] = skipped[loop] >= *request.skip[loop];
+        complete[loop] = due[loop] && ++taken[loop] == request.round;
         if (!due[loop]) skipped[loop]++;
         if (complete[loop]) skipped[loop] = 0, taken[loop] = 0;
     }
     if (due == Loops{}) return false;
 
-    const auto [present, discardsBefore] = std::pair(orders, discards);
+    const auto [present, discardsBefore] = std::pair(request, discards);
     lock.unlock();
     const Readings readings = Read(present, due, picture, flags, byCamera);
     lock.lock();

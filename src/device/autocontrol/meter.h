@@ -13,7 +13,7 @@ bool HasColors(uint32_t colorMode); // whether a white balance can judge such pi
 class Meter {
 public:
     enum Loop { brightness, colors, peakWhite, loops };
-    struct Orders {
+    struct Request {
         // How many frames pass between two measurements for each loop; none: the loop is off.
         std::array<std::optional<uint32_t>, loops> skip = {};
         std::array<std::optional<Rect>, 2> areas = {}; // where brightness and colours are measured
@@ -24,14 +24,14 @@ public:
         // Here only so that a change of them discards what was measured before.
         Rect image = {};
         bool triggered = false;
-        bool operator==(const Orders &) const = default;
+        bool operator==(const Request &) const = default;
     };
     // The values are the brightness; red, green and blue; or those of a PeakWhite::Measurement.
     using Reading = std::array<double, 3>;
     using Readings = std::array<std::optional<Reading>, loops>;
 
-    // Any thread. Other orders discard what was measured before, or is being measured.
-    void Order(const Orders &next);
+    // Any thread. Another request discards what was measured before, or is being measured.
+    void SetRequest(const Request &next);
     void Discard();
     // Pictures that were taken until now don't show what is set. inFlight: how many may be on their way.
     void AwaitNewPicture(size_t inFlight = 0);
@@ -46,7 +46,7 @@ private:
 
     std::atomic<bool> wanted = false;
     std::mutex mutex; // guards what follows, and is never held while measuring
-    Orders orders;
+    Request request;
     std::array<uint32_t, loops> skipped{};
     std::array<int, loops> taken{};     // frames of the present round
     std::array<Reading, loops> means{}; // which grow from frame to frame

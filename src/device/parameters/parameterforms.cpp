@@ -85,18 +85,18 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
 namespace {
 
 constexpr uint32_t memoryArea = memoryMap.parameterSet.area, slotSize = memoryMap.parameterSet.size;
-constexpr size_t namePlace = 4, nameSize = 32, sumSize = 4;
+constexpr size_t namePlace = 4, nameSize = 32, checksumSize = 4;
 
 struct Part {
     std::string_view mark;
     size_t place, size, sizeBytes;
-    size_t SumPlace() const { return place + size - sumSize; }
+    size_t ChecksumPlace() const { return place + size - checksumSize; }
 };
 constexpr Part body{"INI", 0, 499, 4}, extension{"EXT", 499, 237, 2};
 constexpr Part rest{"", 736, 272, 2};
 constexpr auto restOffset = static_cast<uint32_t>(extension.mark.size() + extension.size);
 static_assert(restOffset + rest.size == slotSize);
-constexpr size_t ownerPlace = 728; // in the extension: the sum of the body that it was saved with
+constexpr size_t ownerPlace = 728; // in the extension: the checksum of the body that it was saved with
 
 struct StoredRecord {
     std::array<uint8_t, body.size + extension.size + rest.size> bytes;
@@ -115,12 +115,12 @@ struct StoredRecord {
     }
     uint32_t Checksum(const Part &part) const
     {
-        return Crc32(std::span(bytes).subspan(part.place, part.size - sumSize));
+        return Crc32(std::span(bytes).subspan(part.place, part.size - checksumSize));
     }
     bool IsSound(const Part &part) const
     {
         return Get(part.place, part.sizeBytes) == part.size &&
-               Get(part.SumPlace(), sumSize) == Checksum(part);
+               Get(part.ChecksumPlace(), checksumSize) == Checksum(part);
     }
 };
 
@@ -156,7 +156,7 @@ bool ReadPart(CDriver &driver, uint32_t offset, const Part &part, StoredRecord &
 std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
 {
     record.Put(part.place, part.sizeBytes, part.size);
-    record.Put(part.SumPlace(), sumSize, record.Checksum(part));
+    record.Put(part.ChecksumPlace(), checksumSize, record.Checksum(part));
     std::vector<std::byte> slot(slotSize);
     const auto afterMark = std::ranges::copy(std::as_bytes(std::span(part.mark)), slot.begin()).out;
     std::ranges::copy(record.Of(part), afterMark);
@@ -179,7 +179,7 @@ void ReadStored(ParameterSet &set, CDevice &camera, Slot slot)
     StoredRecord record;
     Require(ReadPart(camera.driver, slot.offset, body, record), error::unspecified);
     const bool extended = slot.extended && ReadPart(camera.driver, secondSlot.offset, extension, record) &&
-                          record.Get(ownerPlace, sumSize) == record.Checksum(body);
+                          record.Get(ownerPlace, checksumSize) == record.Checksum(body);
     if (extended) ReadRest(camera.driver, record);
     const auto *name = reinterpret_cast<const char *>(&record.bytes[namePlace]);
     CheckSensor(camera, {name, ::strnlen(name, nameSize)});
@@ -203,7 +203,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
             record.Put(mode.settingsByte, 1, camera.colors.Modes().Find(mode.number).current);
 
     camera.driver.WriteMemory(memoryArea, slot.offset, Seal(body, record));
-    record.Put(ownerPlace, sumSize, record.Checksum(body));
+    record.Put(ownerPlace, checksumSize, record.Checksum(body));
     if (!slot.extended) return;
     std::vector<std::byte> second = Seal(extension, record);
     std::ranges::copy_n(Seal(rest, record).begin(), rest.size, second.begin() + restOffset);

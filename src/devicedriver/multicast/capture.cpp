@@ -92,7 +92,7 @@ void Capture::Describe(const FrameInformation &frame, ImageInformation &informat
     information.timestampFrequency = FrameInformation::ticksPerSecond;
     information.frameNumber = frames - 1;
     information.status = 0;
-    information.request = order.number;
+    information.request = asked.number;
     information.pixelType = geometry.pixelType;
     information.reserved4 = 0;
     information.missedFrames = std::exchange(missed, 0);

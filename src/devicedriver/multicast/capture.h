@@ -32,7 +32,7 @@ private:
     void OnOtherFormat() override;
     void Receive();
     void Describe(const FrameInformation &frame, devicedriver::ImageInformation &information);
-    bool IsAnswered() const { return order.single && !first; }
+    bool IsAnswered() const { return asked.single && !first; }
 
     const VxMulticastCamera key;
     std::mutex closing; // so that the socket isn't closed while Wake uses it

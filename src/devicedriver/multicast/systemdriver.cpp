@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t maxCameras = 254;
 
-template <Status (SystemDriver::*method)()> constexpr RequestRow Order(Request request)
+template <Status (SystemDriver::*method)()> constexpr RequestRow PlainRow(Request request)
 {
     return {request, 0, 0, [](IDriver &driver, std::span<std::byte>) {
                 return (static_cast<SystemDriver &>(driver).*method)();
@@ -29,13 +29,13 @@ Status SystemDriver::IoControl(uint32_t code, std::span<std::byte> buffer)
     static constexpr RequestRow requests[] = {
         Row<&SystemDriver::List>(Request::CameraList),
         Row<&SystemDriver::GetInformation>(Request::DeviceInformation),
-        Order<&SystemDriver::Start>(Request::StartListening),
-        Order<&SystemDriver::Stop>(Request::StopListening),
+        PlainRow<&SystemDriver::Start>(Request::StartListening),
+        PlainRow<&SystemDriver::Stop>(Request::StopListening),
         Row<&SystemDriver::Add>(Request::AddCamera),
         Row<&SystemDriver::Remove>(Request::RemoveCamera),
-        Order<&SystemDriver::RemoveAll>(Request::RemoveAllCameras),
-        Order<&SystemDriver::Save>(Request::SaveCameras),
-        Order<&SystemDriver::AddSaved>(Request::AddSavedCameras),
+        PlainRow<&SystemDriver::RemoveAll>(Request::RemoveAllCameras),
+        PlainRow<&SystemDriver::Save>(Request::SaveCameras),
+        PlainRow<&SystemDriver::AddSaved>(Request::AddSavedCameras),
     };
     Status answer = status::unsuccessful; // for failures that have no status of their own
     const KEM_RETURN_CODE failure = CodeOf([&] { answer = Answer(*this, requests, code, buffer); });

@@ -395,8 +395,8 @@ void Camera::EndFrame()
     chip->EndFrame();
 }
 
-// A set of the sequencer lies over the chip's registers only while we look. So what the library writes to the
-// chip in the meantime stays there.
+// A set of the sequencer lies over the chip's registers only while these are read. So what the library writes
+// to the chip in the meantime stays there.
 Readout Camera::ReadChip()
 {
     const Sequencer::Content *set = sequencer.Now();
@@ -450,10 +450,10 @@ Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload
         retouch.table[half.command % CurveRecord::ownCurve >= CurveRecord::upper] = half;
         retouch.tableOn = operation == AbilityHeader::apply;
     } else if (ability == LensStatus::ability) {
-        const auto order = As<LensCommand>(payload);
-        if (operation != AbilityHeader::pass || order.command != LensCommand::move)
+        const auto wanted = As<LensCommand>(payload);
+        if (operation != AbilityHeader::pass || wanted.command != LensCommand::move)
             return status::invalidParameter;
-        lens.MoveTo(std::min(order.position, lastLensPosition));
+        lens.MoveTo(std::min(wanted.position, lastLensPosition));
     } else if (ability == NoiseCommand::ability) {
         if (!noise.Execute(As<NoiseCommand>(payload))) return status::invalidParameter;
     } else if (ability == testImages) {

@@ -92,7 +92,7 @@ Capture::Ending Capture::Run()
             return Ending::Unreported;
         }
         const bool ended = event == Event::Frame && memory.IsOn() ? Keep() : Send(event);
-        if (ended && order.single) return Ending::Complete;
+        if (ended && asked.single) return Ending::Complete;
     }
 }
 
@@ -147,8 +147,8 @@ Capture::Event Capture::Wait(Time until)
 bool Capture::Send(Event event)
 {
     // A sensor doesn't wait: without a free slot its frame is lost.
-    FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || order.single || event == Event::Timeout);
-    busy = framesOfTrigger > 0 || order.single; // which takes no second trigger while its frame is drawn
+    FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || asked.single || event == Event::Timeout);
+    busy = framesOfTrigger > 0 || asked.single; // which takes no second trigger while its frame is drawn
     if (!slot && !stopping) camera.EndFrame();
     if (!slot)
         missed++;
@@ -169,8 +169,8 @@ bool Capture::Keep()
     const ImageNotice notice =
         memory.Keep(configuration.geometry.imageBytes, completes, [this](auto &slot) { Take(slot); });
     camera.EndFrame();
-    const uint32_t last = completes && order.single ? framestatus::requestComplete : 0;
-    queue.Notify({framestatus::transferFailure | last, order.number, notice});
+    const uint32_t last = completes && asked.single ? framestatus::requestComplete : 0;
+    queue.Notify({framestatus::transferFailure | last, asked.number, notice});
     return completes;
 }
 
@@ -235,7 +235,7 @@ void Capture::Describe(ImageInformation &information)
     information.timestampFrequency = ticksPerSecond;
     information.frameNumber = frames;
     information.ioState = camera.IoState();
-    information.request = order.number;
+    information.request = asked.number;
     information.lines = geometry.height;
     information.bytesPerLine = geometry.pitch;
     information.pixelType = geometry.pixelType;

@@ -106,11 +106,11 @@ protected:
             Enter(phase::monitor + code - command::monitor);
         if (code == command::movie || code == command::movie + 1) Enter(phase::movie + code - command::movie);
         if (code == command::focus && parameter == 0) lens = sharpPosition;
-        for (const auto &[order, answer] : {std::pair(command::mirror, report::mirrored),
+        for (const auto &[given, answer] : {std::pair(command::mirror, report::mirrored),
                                             {command::moveLens, report::lensMoved},
                                             {command::settle, report::settled},
                                             {command::fetch, report::fetched}})
-            if (code == order) Report(answer);
+            if (code == given) Report(answer);
     }
 
     double Exposure() const

@@ -134,20 +134,20 @@ Camera *SystemDriver::FindPort(SerialPortHeader &header) const
     return nullptr;
 }
 
-Status SystemDriver::WriteSerialPort(SerialPortWrite &order)
+Status SystemDriver::WriteSerialPort(SerialPortWrite &record)
 {
-    if (order.size > sizeof order.data) return status::invalidParameter;
-    return FindPort(order.header) ? status::success : status::noSuchDevice;
+    if (record.size > sizeof record.data) return status::invalidParameter;
+    return FindPort(record.header) ? status::success : status::noSuchDevice;
 }
 
-Status SystemDriver::SetUpSerialPort(SerialPortSetup &order)
+Status SystemDriver::SetUpSerialPort(SerialPortSetup &record)
 {
-    Camera *camera = FindPort(order.header);
+    Camera *camera = FindPort(record.header);
     if (!camera) return status::noSuchDevice;
     // The port's number lies in the camera's memory. Into a USB camera the library writes it itself.
-    if (IsOnUsb(camera->settings.boardType) || !(order.config.flags & VX_COMPORT_NUMBER))
+    if (IsOnUsb(camera->settings.boardType) || !(record.config.flags & VX_COMPORT_NUMBER))
         return status::success;
-    uint16_t number = order.config.number;
+    uint16_t number = record.config.number;
     return camera->AccessMemory(
         {0, 0, memoryMap.settings.area, offsetof(SettingsBlock, serialPort), sizeof number}, BytesOf(number),
         true);

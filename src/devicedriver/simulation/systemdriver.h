@@ -36,8 +36,8 @@ private:
     Status Reenumerate(devicedriver::Reenumeration &record);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
     Camera *FindPort(devicedriver::SerialPortHeader &header) const;
-    Status WriteSerialPort(devicedriver::SerialPortWrite &order);
-    Status SetUpSerialPort(devicedriver::SerialPortSetup &order);
+    Status WriteSerialPort(devicedriver::SerialPortWrite &record);
+    Status SetUpSerialPort(devicedriver::SerialPortSetup &record);
 
     const std::shared_ptr<oslib::CEvent> changed = std::make_shared<oslib::CEvent>();
     std::atomic<bool> open = false;

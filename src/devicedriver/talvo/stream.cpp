@@ -176,10 +176,10 @@ bool Stream::HasRoomForFrames()
 void Stream::StartCamera()
 {
     losses = CountLosses(); // they are counted on from start to start
-    Call(api.DataStream_StartAcquisition, stream.get(), usualWay, order.single ? 1 : UINT64_MAX);
+    Call(api.DataStream_StartAcquisition, stream.get(), usualWay, asked.single ? 1 : UINT64_MAX);
     grabbing = true;
     stopsItself =
-        features->Try("AcquisitionMode", order.single ? "SingleFrame" : "Continuous") && order.single;
+        features->Try("AcquisitionMode", asked.single ? "SingleFrame" : "Continuous") && asked.single;
     features->Try("TLParamsLocked", 1);
     armed = true;
     starting = !(wanted.trigger & byHardware);
@@ -231,7 +231,7 @@ Stream::Ending Stream::Run()
             return stopping ? Ending::Unreported : Ending::Broken;
         else
             FinishWithoutSlot(framestatus::timedOut);
-    } while (!order.single);
+    } while (!asked.single);
     return Ending::Complete;
 }
 
@@ -286,8 +286,8 @@ void Stream::Deliver(Handle buffer)
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);
     // Losses are reported after the frame: before it they would end a call that waits for the frame.
-    if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedInTransit, order.number);
-    if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, order.number);
+    if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedInTransit, asked.number);
+    if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, asked.number);
 }
 
 ImageInformation Stream::Describe(Handle buffer) const
@@ -295,7 +295,7 @@ ImageInformation Stream::Describe(Handle buffer) const
     ImageInformation information{};
     information.size = sizeof information;
     information.framesBefore = delivered;
-    information.request = order.number;
+    information.request = asked.number;
     information.frameNumber = Get<uint64_t>(api.Buffer_GetFrameID, buffer);
     information.width = static_cast<uint32_t>(Get<uint64_t>(api.Buffer_GetWidth, buffer));
     information.lines = static_cast<uint32_t>(Get<uint64_t>(api.Buffer_GetHeight, buffer));

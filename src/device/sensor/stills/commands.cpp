@@ -7,7 +7,7 @@ static_assert(sizeof(VxFace) == 72 && sizeof(VxFaceList) == 104);
 
 namespace sensor::stills {
 
-Link &StillModule::Awake()
+Link &StillModule::AwakeLink()
 {
     Require(IsPowered(), error::standby);
     return GetLink();
@@ -20,7 +20,7 @@ void StillModule::RefreshFaces()
     // By default the MCB1172 has no limit for the number of faces: it then finds as many as it can.
     const size_t max = now.faces.max || offers.standard.faces.max ? now.faces.max : traits.maxFaces;
     faces.reset();
-    Awake();
+    AwakeLink();
     const VxTime time = oslib::DateAndTime(oslib::FileTime(std::chrono::system_clock::now()));
     faces = {ReadFaces(max), oslib::Clock::now()};
     for (VxFace &face : faces->found) face.time = time;

@@ -309,7 +309,7 @@ private:
     void SearchOnce() override
     {
         Require(!search, error::unspecified);
-        Awake();
+        AwakeLink();
         if (now.focusesItself) { // continuous focus only starts again
             focus.reset();
             link.Command(command::focus, noSearch);
@@ -398,7 +398,7 @@ struct FcbMa130::Own {
     static void Step(Self &self, int steps)
     {
         Require(steps >= -longestStep && steps <= longestStep);
-        self.Awake();
+        self.AwakeLink();
         const int position =
             std::clamp(self.EndSearch() + steps, row.offers.lensPosition.min, row.offers.lensPosition.max);
         const auto step = [&] {
@@ -425,7 +425,7 @@ struct FcbMa130::Own {
     {
         constexpr size_t length = sizeof "20100101-000000";
         Require(text.size() >= length);
-        self.Awake();
+        self.AwakeLink();
         const auto read = [&](uint16_t place) -> unsigned { return self.link.ReadSetting(place); };
         const auto decimal = [&](uint16_t place) {
             const unsigned digits = read(place);

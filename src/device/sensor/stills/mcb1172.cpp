@@ -368,7 +368,7 @@ struct Mcb1172::Own {
     static int32_t GetDistance(Self &self)
     {
         constexpr int32_t distances[] = {-1, 100, 500, 20000};
-        self.Awake();
+        self.AwakeLink();
         if (!self.Fetch(at::distance)) return 0;
         const uint8_t code = self.link.Read(at::distance);
         return code < std::size(distances) ? distances[code] : -1;

@@ -116,7 +116,7 @@ protected:
         return true;
     }
     void RefreshFaces();
-    Link &Awake();
+    Link &AwakeLink();
 
     const Traits &traits;
     ModuleSettings &now = state.module;
