@@ -2075,7 +2075,8 @@ VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversio
 
 /* Prepares vx_ConvertImage, and leaves live pictures alone. With color_correction 1 the target gets the
  * colour correction and the saturation that live pictures have now; with 0, neither. Bayer mode is one of
- * VX_BAYER_..., gamma is times 100, white_balance the gains of red, green and blue or null. */
+ * VX_BAYER_..., color_mode one up to VX_CM_CBYCRY_PACKED, gamma is times 100, white_balance the gains of red,
+ * green and blue or null. */
 VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
                               uint32_t color_mode, uint32_t gamma, const double *white_balance);
 /* Converts the samples that vx_Convert takes, as vx_SetConvertParam has prepared; call that first. The target
