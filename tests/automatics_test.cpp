@@ -442,7 +442,7 @@ TEST_F(Automatics, JudgeOnlyPicturesThatShowWhatWasSetManually)
         SCOPED_TRACE(i);
         ASSERT_EQ(vx_SetExposureTime(handle, i % 2 ? 0.05 : 40, nullptr), 0);
         ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
-        ASSERT_EQ(Await(handle, done), 0);
+        ASSERT_EQ(Await(handle, done, 10 * patience), 0); // it takes many frames
         EXPECT_EQ(vx_Event(handle, VX_EVENT_RESET, &done, sizeof done), 0);
         EXPECT_NEAR(Info().brightness, 128, 5);
         ASSERT_LT(Settings().sensor.exposure, 20);

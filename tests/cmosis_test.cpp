@@ -200,7 +200,7 @@ protected:
     // The first column of a new picture. In a ramp each sample is twice its line on the sensor.
     std::vector<int> Column(int lines)
     {
-        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         std::vector<int> samples(lines);
         for (int y = 0; y < lines; y++) samples[y] = static_cast<uint8_t>(pixels[y * 2048]);
         return samples;
@@ -365,7 +365,7 @@ TEST_F(CmosisColors, HistogramAndConversionFindTheRedOfARawPicture)
     for (const uint32_t mirror : {0U, upDown, leftRight, upDown | leftRight}) {
         SCOPED_TRACE(mirror);
         ASSERT_EQ(vx_SetRopEffect(handle, mirror), 0);
-        ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         ASSERT_EQ(vx_SetRopEffect(handle, mirror ^ upDown ^ leftRight), 0); // too late for this picture
         EXPECT_GT(uint8_t(raw[(mirror & upDown ? 0 : side) + (mirror & leftRight ? 1 : 0)]), dark);
         ASSERT_EQ(vx_ConvertImage(handle, raw, rawId, &colors, &colorsId), 0);

@@ -568,6 +568,9 @@ TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
 
 TEST_F(Device, StaysWithTheParentOfAForkedChild)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The child waits for ever if a thread of its parent was in the sanitizer's allocator";
+#endif
     Connect("[Camera1]\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_IMAGE_READY);
@@ -587,6 +590,9 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
 
 TEST_F(Device, ComesBackToAForkedChild)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The child waits for ever if a thread of its parent was in the sanitizer's allocator";
+#endif
     Connect("[Camera1]\n[Camera2]\nUnplug=2\n[Camera3]\nBoard=0xE1\nSensor=19\nUnplug=2\n");
     CLibrary::Instance().talvoCompatibility = 1;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0); // the parent watches its cameras

@@ -344,7 +344,7 @@ protected:
         EXPECT_EQ(Aoi(VX_AOI_GET, area), 0);
         return {area.x, area.y, area.width, area.height};
     }
-    void Take() { ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0); }
+    void Take() { ASSERT_EQ(vx_FreezeVideo(handle, patience / 10), 0); }
     int At(int x, int y) const { return static_cast<uint8_t>(pixels[y * pitch + x]); }
     // How far two pixels of a ramp lie apart on the sensor: it rises by 1 a column and 2 a line.
     int Rise(int x, int y, int fromX = 0, int fromY = 0) const

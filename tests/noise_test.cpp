@@ -157,7 +157,7 @@ TEST_F(NoisyCamera, IsEvenAfterACalibration)
         EXPECT_EQ(vx_AOI(handle, VX_AOI_SET, &area, sizeof area), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, mhz), 0);
         EXPECT_EQ(vx_SetExposureTime(handle, exposure, &exposure), 0);
-        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         const auto *row = reinterpret_cast<uint16_t *>(pixels);
         EXPECT_NEAR(row[0], 500, 25);
         return Spread({row, row + width});

@@ -43,7 +43,7 @@ protected:
     }
     void Freeze()
     {
-        ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         screen = CLibrary::Instance().GetDevice(handle)->images.Find(0).value();
         first = screen.pixels[0];
     }

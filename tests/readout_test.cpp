@@ -29,7 +29,7 @@ protected:
         int32_t id = 0;
         EXPECT_EQ(vx_AllocImageMem(handle, width, height, 8, &pixels, &id), 0);
         EXPECT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
-        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         return reinterpret_cast<uint8_t *>(pixels);
     }
     using Place = std::function<int(int)>; // on the sensor, of a place in the picture

@@ -67,7 +67,7 @@ TEST_F(SdkFrames, CarryWhatTheCameraReports)
         1, "UsableOffsetX = 70000\nTransferQueueMaxBlockCount = 9\nTransferQueueCurrentBlockCount = 2\n"));
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     VxImageInfo info{};
-    EXPECT_EQ(Failed({Prepare(handle), vx_FreezeVideo(handle, 1000),
+    EXPECT_EQ(Failed({Prepare(handle), vx_FreezeVideo(handle, patience / 10),
                       vx_GetImageInfo(handle, 1, &info, sizeof info), vx_ExitCamera(handle)}),
               0);
     EXPECT_EQ(info.filter_code, 70000 & 0xFFFF);

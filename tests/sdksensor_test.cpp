@@ -70,7 +70,7 @@ protected:
     }
     std::vector<uint8_t> Picture()
     {
-        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         return {pixels.begin(), pixels.end()};
     }
     double Brightness()

@@ -315,7 +315,7 @@ protected:
     int SetArea(VxRect area) { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); }
     int FirstByte()
     {
-        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, patience / 10), 0);
         return static_cast<uint8_t>(pixels[0]);
     }
     int64_t Read(uint32_t address)
