@@ -16,9 +16,9 @@
  * Where a function takes a command, parameter points to the command's record, and size is the record's size
  * in bytes. A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX,
  * _STEP, _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each),
- * _COUNT or _LIST, as in VX_AOI_GET_SIZE_MIN. The commands for a thing, its _MIN, _MAX, _STEP and _DEFAULT
- * take the same record, which is named at one of them, or else at the function. The verb HAS answers 1 or 0;
- * a failure means 0, too. QUERY is a question to pass in place of a value; the function then returns the
+ * _COUNT or _LIST, as in VX_AOI_GET_SIZE_MIN. GET, SET, _MIN, _MAX, _STEP and _DEFAULT of a thing all take
+ * the same record, which is named at one of them, or else at the function. The verb HAS answers 1 or 0; a
+ * failure means 0, too. QUERY is a question to pass in place of a value; the function then returns the
  * answer, not a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
@@ -173,7 +173,8 @@ VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
 /* The result of the camera's last call that failed, and its text. Each pointer may be null. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
-/* 1: failing calls on all open cameras are printed on standard error; 0: none. */
+/* 1: failing calls on all open cameras are printed on standard error, except for vx_Event and
+ * vx_ForceTrigger; 0: none. */
 VX_API int vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
@@ -744,8 +745,8 @@ enum {
 /* Chooses what starts a frame, from the next capture on: one that has begun, single or live, keeps its
  * trigger. With a trigger, live capture is refused (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then
  * each trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers,
- * and take a still at each vx_FreezeVideo, without vx_ForceTrigger. VX_QUERY returns the mode, with
- * VX_TRIGGER_LIVE only for VX_TRIGGER_WHILE_LOW and _HIGH. */
+ * and take a still at each vx_FreezeVideo, without vx_ForceTrigger. VX_QUERY returns the mode without
+ * VX_TRIGGER_LIVE, but VX_TRIGGER_WHILE_LOW and _HIGH always with it. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Triggers a waiting capture, also that of a vx_FreezeVideo in another thread. If none waits, or the last
@@ -1214,12 +1215,13 @@ enum {
 };
 /* Sets of settings that the camera goes through frame by frame. The record is a uint32_t where none is named.
  * A lost frame uses up its set, too; in live pictures, frame_number of VxImageInfo counts it. The sets keep
- * their values whatever else is set. Exposure, gains, frame rate and position leave a running sequencer
- * alone; most other settings restart it. A setting that leaves no room for a set's area is refused while the
- * sequencer runs, and otherwise keeps it from starting. A frame looks like a picture that is taken with its
- * set's values, but for two things: without VX_SEQUENCER_GAIN a set lacks what a PYTHON sensor adds to the
- * gain for exposures beyond 100 ms, and no set holds where a test image of a CMOSIS sensor begins. A camera
- * that was unplugged gets its sets again, and starts with the start set. */
+ * their values whatever else is set. Another size, mirroring, colour mode, trigger mode, pixel clock or
+ * black level restarts a running sequencer; most other settings leave it alone. A setting that leaves no room
+ * for a set's area is refused while the sequencer runs, and otherwise keeps it from starting. A frame looks
+ * like a picture that is taken with its set's values, but for two things: without VX_SEQUENCER_GAIN a set
+ * lacks what a PYTHON sensor adds to the gain for exposures beyond 100 ms, and no set holds where a test
+ * image of a CMOSIS sensor begins. A camera that was unplugged gets its sets again, and starts with the start
+ * set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
@@ -1365,7 +1367,7 @@ enum {
     VX_AOI_SET_BRIGHTNESS_AREA = 48,
     VX_AOI_GET_BRIGHTNESS_AREA = 49,
     /* Refused by mono cameras and in grey or raw colour modes; a refusal makes it the whole picture again. */
-    VX_AOI_SET_WHITE_BALANCE_AREA = 50,
+    VX_AOI_SET_WHITE_BALANCE_AREA = 50, /* VxRect */
     VX_AOI_GET_WHITE_BALANCE_AREA = 51,
     /* Areas that take turns. They exclude binning, the scaler, a list and a partial readout. */
     VX_AOI_GET_ALTERNATING_SUPPORTED = 80, /* uint32_t: one bit for each area */
@@ -1930,7 +1932,7 @@ VX_API int vx_SetHardwareGamma(uint32_t handle, uint32_t mode);
 enum {
     VX_CAMERA_LUT_ON = 1,
     VX_CAMERA_LUT_NEW_CURVE = 2,  /* from the arrays, or a preset, which is then written to them */
-    VX_CAMERA_LUT_FORCED = 4,     /* any curve or gamma uses the table, even one that changes nothing */
+    VX_CAMERA_LUT_FORCED = 4,     /* the table stays on even if curve and gamma cancel each other out */
     VX_CAMERA_LUT_PRESET = 0x100, /* << n: the preset n, VX_CURVE_STRAIGHT to VX_CURVE_BLUE */
     VX_CAMERA_LUT_PRESET_MASK = 0xFFF00,
     VX_CAMERA_LUT_GET_CURVE = 8,
