@@ -739,7 +739,7 @@ enum {
     VX_TRIGGER_WHILE_HIGH = 128, /* frames for as long as the input is high */
     VX_TRIGGER_KIND_MASK = 0xFF, /* the bits of all kinds of triggers */
     VX_TRIGGER_LIVE = 0x1000,
-    /* Leaves out VX_TRIGGER_LIVE and VX_TRIGGER_WHILE_... with USB cameras, though most take them. */
+    /* Leaves out VX_TRIGGER_LIVE and VX_TRIGGER_WHILE_... with USB and SDK cameras, but most take them. */
     VX_TRIGGER_QUERY_SUPPORTED = 0x8001,
 };
 /* Chooses what starts a frame, from the next capture on: one that has begun, single or live, keeps its
@@ -1027,10 +1027,10 @@ VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *va
 /* Sets such a register. Returns 0 or an internal code, which vx_GetError doesn't report. */
 VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
 
-/* Sets a register of the AD9895 in an older CCD camera, 0 to 671; with apply it is sent, together with the
- * other half of its pair. The value stays until the library itself writes this register. The numbers 4096 and
- * 4097 move the picture by value columns to the left and to the right, with colours by an even number; other
- * cameras accept them and do nothing. */
+/* Sets a register of the AD9895 in an older CCD camera, 0 to 671 with gaps; with apply it is sent, together
+ * with the other half of its pair. The value stays until the library itself writes this register. The numbers
+ * 4096 and 4097 move the picture by value columns to the left and to the right, with colours by an even
+ * number; other cameras accept them and do nothing. */
 VX_API int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply);
 
 /* No camera can do this: VX_FAILURE. */
@@ -1384,10 +1384,10 @@ enum {
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no record: the whole sensor again; VX_NOT_SUPPORTED without a list */
     /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
-    VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_...; 0: setting one succeeds, but does nothing */
-    VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
-    VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */
-    VX_AOI_RESET_STRIPES = 2050,
+    VX_AOI_GET_OLD_FORMS = 256,  /* uint32_t: VX_AOI_FORM_...; 0: setting one succeeds, but does nothing */
+    VX_AOI_SET_STRIPES = 514,    /* VxStripe[8], from top to bottom; they are rounded down to the steps */
+    VX_AOI_GET_STRIPES = 1026,   /* the unused ones come first */
+    VX_AOI_RESET_STRIPES = 2050, /* the whole sensor again */
     /* The old form of a list, for sensors that read two columns and two rows. The next area replaces it;
      * binning and the scaler are refused until then. */
     VX_AOI_SET_GRID = 513, /* VxAoiGrid */
@@ -1449,7 +1449,7 @@ enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 /* grey if t
 /* Makes one pixel of several neighbours, and switches subsampling off. VX_QUERY returns the mode in force:
  * some cameras use one factor both ways. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
-/* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. */
+/* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. 1519: the clock is too slow. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
@@ -1645,7 +1645,7 @@ enum {
     VX_AUTO_WHITE_BALANCE_SET_MODE = 5,                /* VX_AUTO_OFF, _ON or _ONCE */
     VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* in: VX_WHITE_BALANCE_BY_..., out: VX_RGB_... */
     VX_AUTO_WHITE_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
-    VX_AUTO_WHITE_BALANCE_SET_RGB_MODEL = 8, /* switching on by VX_AUTO_SET_WHITE_BALANCE resets it */
+    VX_AUTO_WHITE_BALANCE_SET_RGB_MODEL = 8, /* VX_AUTO_SET_WHITE_BALANCE by temperature resets it */
 
     /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure.
      * Automatic gain has to be off; an exposure set by hand is overridden. */
@@ -2158,7 +2158,7 @@ VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32
 /* Gets the knee points that are set. */
 VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
 /* Sets the knee points. Points beyond a limit are moved to it. The exposure may shift the limits. PYTHON
- * sensors refuse a y above x, and a later point with a lower y. */
+ * sensors refuse a y above x or below 0, and a later point with a lower y. */
 VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Sharpness and focus ---- */
@@ -2166,7 +2166,7 @@ VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint
 /* Measures of sharpness. They look at the brightness, on a scale of 8 bits; more is sharper. */
 enum {
     VX_SHARPNESS_SQUARED_GRADIENT = 1, /* the mean of Gx * Gx + Gy * Gy, of Sobel's filters */
-    VX_SHARPNESS_DIAGONAL = 2,         /* the mean square of steps between pairs of pixels on the diagonal */
+    VX_SHARPNESS_DIAGONAL = 2,         /* the mean of (a + b - c - d)² / 4, of four pixels on a diagonal */
     VX_SHARPNESS_VARIANCE = 4,         /* divided by the mean */
     VX_SHARPNESS_EDGES = 16,           /* the mean of |Gx| + |Gy| where that is 30 or more */
 };
@@ -2258,7 +2258,7 @@ enum {
     VX_FOCUS_GET_POSITION_MIN = 9,
     VX_FOCUS_GET_POSITION_MAX = 10, /* a liquid lens goes there for any higher one; a module refuses it */
     VX_FOCUS_GET_POSITION_STEP = 11,
-    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module, use VX_FOCUS_STOP first; the MCB1172 can't. */
+    /* No record; VX_EVENT_FOCUS_ENDED follows. On a module, use VX_FOCUS_STOP first. Not on the MCB1172. */
     VX_FOCUS_START_ONCE = 15,
     VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
     VX_FOCUS_GET_MEASURE_SUPPORTED = 35, /* VX_SHARPNESS_..., of a single search */
@@ -2620,7 +2620,7 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
  * overlay, lists of hot pixels, the power profile, standby, vx_EnableAutoExit and what vx_SetConvertParam has
  * prepared. The sequencer is switched off and keeps its sets. Live pictures go on, but are lost while they
  * don't fit the image memories. A camera behind the Talvo SDK loads its own defaults, and the colour mode
- * follows them. */
+ * follows them. In standby the call fails if the colour mode isn't the default. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves the settings as a parameter set: in an INI file of this name, or as "/cam/set1" or "/cam/set2" in the
