@@ -529,7 +529,7 @@ TEST_F(ThreadsDevice, DeliversOrReportsEachTriggeredPictureWhenItIsUnplugged)
         EXPECT_EQ(vx_CaptureStatus(handle, VX_CAPTURE_STATUS_GET, &lost, sizeof lost), 0);
         return came + lost.total >= triggers;
     }));
-    EXPECT_LE(came + lost.total, triggers + 1); // the last trigger may be repeated when the camera is back
+    EXPECT_EQ(came + lost.total, triggers);
     EXPECT_GT(came, 6U);
     EXPECT_GT(lost.total, 0U);
 }

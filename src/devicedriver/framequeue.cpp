@@ -5,7 +5,6 @@ namespace devicedriver {
 namespace {
 
 constexpr uint64_t pageSize = 4096;
-constexpr uint32_t withoutSlot = framestatus::error | framestatus::transferFailure; // either bit
 
 bool IsSound(const SlotEntry &entry, uint32_t index)
 {
@@ -78,7 +77,7 @@ void FrameQueue::WithdrawAll(std::unique_lock<std::mutex> &lock)
 bool FrameQueue::GiveBack(const CompletionRecord &record)
 {
     const uint32_t index = record.status & framestatus::slotMask;
-    if (record.status & withoutSlot || index >= slots.size()) return false;
+    if (record.status & framestatus::withoutSlot || index >= slots.size()) return false;
     Slot &slot = slots[index];
     if (slot.owner != Slot::Owner::Library) return false;
     free.Add(slot, Slot::Owner::Free);
@@ -97,7 +96,7 @@ Status FrameQueue::Exchange(ExchangeHeader &header, std::span<CompletionRecord> 
         return status::invalidParameter;
     while (header.count < header.capacity && finished.first) {
         Slot &slot = *finished.Take(Slot::Owner::Library);
-        const bool failed = slot.status & withoutSlot;
+        const bool failed = slot.status & framestatus::withoutSlot;
         records[header.count++] = {failed ? slot.status : slot.status | slot.index, slot.request, {}};
         if (failed) free.Add(slot, Slot::Owner::Free);
     }

@@ -24,7 +24,6 @@ constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_
                                requestRefused, 160, 165, 176, 177, 178, 192, 208, 217, 226, 227, 230};
 
 constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
-constexpr uint32_t DetailOf(uint32_t status) { return status >> 8 & 0xFFFF; }
 
 // Converts ticks into units of 100 ns, as file times have them.
 uint64_t FileTime(uint64_t ticks, uint64_t frequency)
@@ -180,14 +179,13 @@ void FrameThread::OnFailure(const CompletionRecord &record)
 {
     const bool failed = record.status & framestatus::error;
     const uint8_t errorClass = failed ? ClassOf(record.status) : uint8_t{VX_LOST_TRANSFER};
-    const uint32_t detail =
-        failed && record.status & framestatus::transferFailure ? 0 : DetailOf(record.status);
+    const uint32_t lost = record.Lost();
     // A refused request is reported once, and not at all after the capture was stopped.
     const bool news = errorClass != requestRefused ||
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     const bool ends = failed || record.status & framestatus::requestComplete;
-    if (ends || detail) Arrive(record.request, std::max(detail, 1U));
-    if (news && (failed || detail)) CodeOf([&] { OnFrameLost(errorClass, detail); });
+    if (ends || lost) Arrive(record.request, std::max(lost, 1U));
+    if (news && (failed || lost)) CodeOf([&] { OnFrameLost(errorClass, lost); });
     if (ends) Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }
 
@@ -492,7 +490,7 @@ void FrameThread::CutOffTriggered()
     const Rest rest(*this, true);
     CodeOf([this] { pool.Fetch(); });
     std::lock_guard lock(mutex);
-    const int come = static_cast<int>(pool.CompletedCount());
+    const int come = static_cast<int>(pool.CompletedFrames());
     if (account.triggered <= come) return;
     account.triggered = come;
     account.cutOff = interrupted || oslib::Clock::now() < account.late;

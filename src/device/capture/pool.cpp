@@ -1,6 +1,7 @@
 #include "device/capture/pool.h"
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 using namespace devicedriver;
@@ -125,10 +126,21 @@ void CImgMemPool::SendSlots(Request request)
 
 size_t CImgMemPool::DropCompletions()
 {
-    const size_t dropped = CompletedCount();
+    const size_t dropped = CompletedFrames();
     completed.clear();
     next = 0;
     return dropped;
+}
+
+size_t CImgMemPool::CompletedFrames() const
+{
+    size_t frames = 0;
+    for (const CompletionRecord &record : std::span(completed).subspan(next)) {
+        const uint32_t index = record.status & framestatus::slotMask;
+        const bool hasFrame = !(record.status & framestatus::withoutSlot) && index < slots.size();
+        frames += hasFrame ? 1 + slots[index].information->missedFrames : std::max(record.Lost(), 1U);
+    }
+    return frames;
 }
 
 std::optional<CImgMemPool::Completion> CImgMemPool::Take()
@@ -139,8 +151,7 @@ std::optional<CImgMemPool::Completion> CImgMemPool::Take()
         completed.clear();
         next = 0;
     }
-    if (record.status & (framestatus::error | framestatus::transferFailure))
-        return Completion{record, nullptr};
+    if (record.status & framestatus::withoutSlot) return Completion{record, nullptr};
     const uint32_t index = record.status & framestatus::slotMask;
     if (index < slots.size()) return Completion{record, &slots[index]};
     record.status = (record.status & framestatus::requestComplete) | framestatus::oneLost;

@@ -48,6 +48,7 @@ public:
     bool HasCompleted() const { return next < completed.size(); }
     size_t SlotCount() const { return slots.size(); }
     size_t CompletedCount() const { return completed.size() - next; }
+    size_t CompletedFrames() const; // with those that the records report as lost
     std::optional<Completion> Take();
     void GiveBack(const Completion &completion) { Exchange(&completion.record); }
 
