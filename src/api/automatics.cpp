@@ -60,7 +60,7 @@ struct Argument {
     }
 };
 
-struct Request {
+struct Arguments {
     CDevice &camera;
     Argument first, second;
     autocontrol::AutoControl &automatics = camera.automatics;
@@ -84,7 +84,7 @@ struct Request {
         if (second) second.Return(other);
     }
 };
-using Args = const Request &;
+using Args = const Arguments &;
 
 // ---- Brightness. The sensor's own automatics get the settings, too.
 
