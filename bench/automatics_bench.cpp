@@ -1,5 +1,5 @@
 // What the automatics add to the way of a 5-megapixel frame: the meter's share, as it measures every fifth
-// frame. Compare with Road/5MP.
+// frame. Compare with Way/5MP.
 #include "device/autocontrol/meter.h"
 #include <benchmark/benchmark.h>
 
@@ -39,9 +39,9 @@ const bool registered = [] {
                                          rest)
                 ->Unit(benchmark::kMicrosecond);
         };
-        add("RoadPlusExposureAndBalance", false, 128);
-        add("RoadPlusPeakWhite", true, 128);
-        add("RoadPlusPeakWhiteTooDark", true, 50);
+        add("WayPlusExposureAndBalance", false, 128);
+        add("WayPlusPeakWhite", true, 128);
+        add("WayPlusPeakWhiteTooDark", true, 50);
     }
     return true;
 }();

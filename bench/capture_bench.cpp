@@ -101,7 +101,7 @@ void Travel(benchmark::State &state, CaptureCamera &camera, uint16_t sensorId, c
     if (camera.capture.GetCaptureStatus().total) state.SkipWithError("frames were lost");
 }
 
-void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
+void Way(benchmark::State &state, uint16_t sensorId, const Format &format)
 {
     CaptureCamera camera(Flat(sensorId));
     Travel(state, camera, sensorId, format);
@@ -123,7 +123,7 @@ std::shared_ptr<talvo::Camera> FindBehindSdk(uint16_t sensorId)
         [=](auto &camera) { return camera.serial == std::to_string(sensorId); });
 }
 
-void RoadBehindSdk(benchmark::State &state, uint16_t sensorId, const Format &format)
+void WayBehindSdk(benchmark::State &state, uint16_t sensorId, const Format &format)
 {
     const auto found = FindBehindSdk(sensorId);
     if (!found) return state.SkipWithError("ORVO_TALVO_SDK_PATH doesn't lead to the stand-in");
@@ -132,7 +132,7 @@ void RoadBehindSdk(benchmark::State &state, uint16_t sensorId, const Format &for
     Travel(state, camera, sensorId, format);
 }
 
-void Add(const char *what, decltype(Road) *run, uint16_t sensorId, const Format &format)
+void Add(const char *what, decltype(Way) *run, uint16_t sensorId, const Format &format)
 {
     const std::string size = sensorId == smallSensor ? "/0.4MP/" : "/5MP/";
     benchmark::RegisterBenchmark((what + size + format.name).c_str(), run, sensorId, format)
@@ -145,11 +145,11 @@ const bool registered = [] {
     for (const uint16_t sensorId : {smallSensor, largeSensor})
         for (const Format &format : formats) {
             Add("Conversion", BareConversion, sensorId, format);
-            Add("Road", Road, sensorId, format);
-            Add("RoadBehindSdk", RoadBehindSdk, sensorId, format);
+            Add("Way", Way, sensorId, format);
+            Add("WayBehindSdk", WayBehindSdk, sensorId, format);
         }
     Add("Conversion", BareDecoding, cameraModule, compressed);
-    Add("Road", Road, cameraModule, compressed);
+    Add("Way", Way, cameraModule, compressed);
     return true;
 }();
 
