@@ -76,7 +76,7 @@ enum {
     VX_SUCCESS = 0,
     VX_FAILURE = -1, /* the reason has no code */
     VX_INVALID_HANDLE = 1,
-    VX_FRAME_LOST = 3,
+    VX_FRAME_LOST = 3,   /* one or more frames: vx_CaptureStatus counts them */
     VX_IN_STANDBY = 101, /* the camera has to leave standby first */
     VX_INVALID_POINTER = 123,
     VX_INVALID_PARAMETER = 125,
@@ -500,10 +500,10 @@ VX_API int vx_InitImageQueue(uint32_t handle, int32_t mode);
 VX_API int vx_ExitImageQueue(uint32_t handle);
 
 /* Gives the next picture; milliseconds limits the wait. VX_TIMED_OUT: none came yet; VX_FAILURE: there is no
- * queue; VX_CANCELLED: vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is
- * delivered all the same. Other calls on the camera go on meanwhile. Memory and id may be null. To see
- * whether a picture is there, use VX_IMAGE_QUEUE_GET_COUNT: a wait of 0 ms fails if there is none, and
- * vx_SetErrorReport prints that. */
+ * queue; VX_CANCELLED: vx_ImageQueue woke the call; VX_FRAME_LOST: one or more frames were lost, or one came
+ * damaged and is delivered all the same. Other calls on the camera go on meanwhile. Memory and id may be
+ * null. To see whether a picture is there, use VX_IMAGE_QUEUE_GET_COUNT: a wait of 0 ms fails if there is
+ * none, and vx_SetErrorReport prints that. */
 VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -511,7 +511,7 @@ enum {
     VX_IMAGE_QUEUE_EXIT = 1,
     VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
     VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
-    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: pictures and lost frames that wait */
+    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: pictures and losses that wait */
     VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures that wait */
     VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
 };
@@ -2726,7 +2726,7 @@ enum {
     VX_EVENT_WHITE_BALANCE_DONE = 12, /* white balance that was to run once is settled, and off */
     VX_EVENT_BRIGHTNESS_DONE = 13,    /* exposure and gain that were to run once are settled, and off */
     VX_EVENT_IMAGE_READY = 14,        /* a picture is in an image memory; 0, 1, 2 and 4 mean the same */
-    VX_EVENT_FRAME_LOST = 15,         /* a frame was lost; 8 means the same */
+    VX_EVENT_FRAME_LOST = 15,         /* one or more frames were lost; 8 means the same */
     VX_EVENT_OVERLAY_LOST = 16,       /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,        /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,             /* the camera's driver has a new status */
