@@ -170,11 +170,11 @@ VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
 VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
 
-/* The result of the camera's last call that failed, and its text. Each pointer may be null. */
+/* The result of the camera's last call that failed, and its text. Each pointer may be null. Calls that need
+ * no open camera, such as vx_DeviceInfo, don't count, nor do a few others whose comments say so. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
-/* 1: failing calls on all open cameras are printed on standard error, except for vx_Event and
- * vx_ForceTrigger; 0: none. */
+/* 1: the failures that count for vx_GetError are printed on standard error, for all cameras; 0: none. */
 VX_API int vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
@@ -198,8 +198,9 @@ typedef struct {
     uint32_t max_width, max_height;
     uint32_t master_gain, red_gain, green_gain, blue_gain; /* 1: the sensor has it */
     uint32_t global_shutter;
-    uint16_t pixel_size;      /* 1/100 micrometre */
-    uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
+    uint16_t pixel_size; /* 1/100 micrometre */
+    /* 0 red, 1 green, 2 blue, 255 none. Below green comes red; behind the Talvo SDK it can be blue. */
+    uint8_t upper_left_color;
     uint8_t reserved2[13];
 } VxSensorInfo;
 /* Gets size and kind of the camera's sensor. */
@@ -341,8 +342,8 @@ typedef struct {
 typedef struct {
     uint32_t flags; /* 0 */
     uint8_t reserved1[4];
-    uint64_t device_time; /* by the camera's clock, 100 ns */
-    VxTime system_time;
+    uint64_t device_time; /* when the frame was complete, by the camera's clock, in units of 100 ns */
+    VxTime system_time;   /* the same by the computer's clock */
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken; 0 behind the SDK */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
@@ -354,7 +355,7 @@ typedef struct {
     uint8_t extra_io_state;            /* of six lines */
     uint8_t reserved3[3];
     uint32_t lens_position;  /* of a liquid lens, when the picture came */
-    uint32_t interface_word; /* of the camera's interface */
+    uint32_t interface_word; /* with VX_CM_JPEG the picture's length in bytes, else the interface's own */
     uint32_t pixel_format;
 } VxImageInfo;
 
@@ -647,7 +648,7 @@ VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 /* Shows at once what was written into the layer's memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
 /* How often the library shows by itself what was written into the layer's memory: every 20 to 1999 ms, at
- * first every 40. Any other number means 20. */
+ * first every 40. Any other number means 20. Each live picture shows it, too. */
 VX_API int vx_SetDDUpdateTime(uint32_t handle, int32_t milliseconds);
 /* Enables the layer. It is seen while it is both enabled and shown, as it is at first. */
 VX_API int vx_EnableDDOverlay(uint32_t handle);
@@ -1252,7 +1253,8 @@ VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int3
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 enum { VX_GAIN_QUERY_BOOST = 0x8008, VX_GAIN_QUERY_BOOST_SUPPORTED = 2 };
-/* Switches a further stage of gain: 1 on, 0 off. */
+/* Switches a further stage of gain on (1) or off (0). It makes pictures 1.5 to 4 times as bright, which
+ * vx_SetHWGainFactor doesn't count. */
 VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
 enum { VX_BLACK_LEVEL_AUTOMATIC = 1, VX_BLACK_LEVEL_OFFSET = 2 };
@@ -1454,7 +1456,8 @@ VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
 /* Mirrors the pictures to come: one of these, both added, or 0. VX_QUERY returns them. The raw samples of a
- * colour sensor may begin with another colour then. */
+ * colour sensor may begin with another colour then. With some sensors a mirrored or binned picture lies
+ * up to 7 pixels beside its area. */
 VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 
 typedef struct {
@@ -1638,7 +1641,8 @@ typedef struct {
 } VxPeakWhiteRanges;
 #pragma pack(pop)
 enum {
-    VX_AUTO_WHITE_BALANCE_GET_TYPE_SUPPORTED = 1, /* VX_WHITE_BALANCE_BY_... */
+    /* VX_WHITE_BALANCE_BY_...: both for every colour camera. vx_GetAutoInfo shows whether they work. */
+    VX_AUTO_WHITE_BALANCE_GET_TYPE_SUPPORTED = 1,
     VX_AUTO_WHITE_BALANCE_GET_TYPE = 2,
     VX_AUTO_WHITE_BALANCE_SET_TYPE = 3,
     VX_AUTO_WHITE_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or _ON */
@@ -1707,7 +1711,7 @@ enum {
     VX_CM_SENSOR_RAW16 = 29,
     VX_CM_BGR12_UNPACKED = 30,  /* 48 */
     VX_CM_BGRA12_UNPACKED = 31, /* 64 */
-    VX_CM_JPEG = 32,
+    VX_CM_JPEG = 32,            /* 24; interface_word of VxImageInfo has the picture's real length */
     VX_CM_SENSOR_RAW10 = 33,
     VX_CM_MONO10 = 34,
     VX_CM_BGR10_UNPACKED = 35, /* 48 */
@@ -1757,7 +1761,7 @@ VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *c
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBORS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. VX_QUERY returns it. Fails if
  * the present colour mode can't be made with it. A converter that vx_GetColorConverter doesn't list lasts
- * only until the next vx_SetColorMode or parameter set. */
+ * only until the next vx_SetColorMode or parameter set. Mono cameras accept all, and keep the normal one. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1844,7 +1848,9 @@ VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
 /* A curve gives each level of red, green and blue a new one; the gamma acts after it. If the camera has a
- * table that can take them, they act there, which costs the computer nothing; else in the conversion. */
+ * table that can take them, they act there, which costs the computer nothing; else in the conversion. The
+ * table has 64 straight pieces, so with a gamma above 100 the darkest 64th of the levels comes out too dark.
+ * For measurements, set VX_LUT_LOCATION_CONVERSION. */
 
 enum { VX_CURVE_VALUES = 64 };
 typedef struct {
@@ -2010,8 +2016,9 @@ enum {
     VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
     VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
     VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; also clusters, in a mode that finds them */
-    /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame, not on
-     * the sensor. That of the clusters isn't sorted, and may name a pixel more than once. */
+    /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame: convert
+     * them before you store them. An area begins at 0 there, and CMOSIS sensors send their last line first.
+     * The list of the clusters isn't sorted, and may name a pixel more than once. */
     VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
     VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
     VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
@@ -2707,7 +2714,7 @@ VX_API int vx_WriteEEPROMEx(uint32_t handle, uint32_t area, int32_t address, con
 
 enum { VX_CONTENT_READ = 1, VX_CONTENT_WRITE = 2, VX_CONTENT_GET_SIZE = 3 /* uint32_t; needs a handle */ };
 /* For service tools: any memory area by the driver's number, up to 64 KiB at a time. The camera may be
- * closed: handle, or device id with VX_BY_DEVICE_ID. */
+ * closed: handle, or device id with VX_BY_DEVICE_ID; behind the Talvo SDK only by handle. */
 VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uint32_t offset, void *buffer,
                          uint32_t count);
 
@@ -2811,7 +2818,9 @@ typedef struct {
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {
-    void *source; /* the raw frame, which may be changed */
+    /* The frame as the camera sends it, which may be changed: mostly the sensor's samples, a byte each, or 16
+     * bits each in colour modes of more than 8 bits a sample. */
+    void *source;
     uint64_t source_bytes;
     void *target; /* the image memory that it will be converted into */
     uint32_t target_bytes;
