@@ -304,6 +304,61 @@ TEST(Capture, LeavesFramesOutWhenTooManyWait)
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
 }
 
+// While the application keeps a frame, those that find no slot are lost. With the others they are all that
+// the triggers started, and the next change waits for none of them.
+TEST(Capture, EachFrameOfABurstComesOrCountsAsLost)
+{
+    for (const uint32_t backlog : {0, 1}) {
+        simulation::CameraSettings settings;
+        settings.picture = simulation::CameraSettings::Picture::Flat;
+        CaptureCamera camera(settings);
+        camera.AddImages(1, sensorWidth, sensorHeight);
+        camera.capture.SetRoom({5, 0});
+        camera.capture.SetBacklogLimit(backlog);
+        static std::atomic<bool> holds;
+        holds = true;
+        camera.capture.RegisterImageCallback(
+            {[](void *, auto *, auto *) { return holds.wait(true), 0; }, {}});
+        camera.capture.SetTriggerMode(VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE);
+        const uint32_t burst = 40;
+        camera.capture.SetFramesPerTrigger(burst);
+        ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+        camera.capture.ForceTrigger();
+        std::this_thread::sleep_for(1s);
+        holds = false;
+        holds.notify_all();
+        const auto lost = [&] { return camera.capture.GetCaptureStatus().total; };
+        EXPECT_TRUE(Soon([&] {
+            return camera.CountOf(CaptureEvent::Frame) + camera.CountOf(CaptureEvent::BacklogLimit) +
+                       lost() ==
+                   burst;
+        }));
+        EXPECT_GT(lost(), 0U);
+        const oslib::CCounter time;
+        CCaptureEngine::CaptureBlocker{camera.capture};
+        EXPECT_LT(time.ElapsedUs(), 9'000'000U);
+    }
+}
+
+// Neither does one that had come before the camera was unplugged.
+TEST(Capture, NoFrameComesAfterTheStop)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(1, sensorWidth, sensorHeight);
+    camera.capture.RegisterImageCallback({[](void *, auto *, auto *) {
+                                              std::this_thread::sleep_for(5ms);
+                                              return 0;
+                                          },
+                                          nullptr});
+    ASSERT_EQ(Live(camera, VX_WAIT), 0);
+    EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::Frame) > 5; }));
+    camera.simulated->Unplug();
+    camera.capture.StopCapture();
+    const uint32_t frames = camera.CountOf(CaptureEvent::FrameArrived);
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::FrameArrived), frames);
+}
+
 // An application acts in the moment when something is reported to it.
 TEST(Capture, WhatIsReportedIsSoAlready)
 {

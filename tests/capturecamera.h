@@ -40,6 +40,7 @@ public:
         if (simulated->MakesColors()) facts.color = formats::ColorKind::YCbCr, facts.pixelTypes = UINT64_MAX;
         facts.width = simulated->model.type.width;
         facts.height = simulated->model.type.height;
+        facts.framesPerTrigger = true;
         facts.fullRateLink = simulated->model.fullRateLink;
         facts.triggerModes = ~uint32_t{VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC};
         capture.InitCapture(facts);

@@ -421,13 +421,18 @@ TEST_F(Multicast, AWatcherTakesTheParameterFileThatItSaved)
 
 TEST_F(Multicast, FramesThatLackAPacketAreCounted)
 {
-    Begin("Picture=ramp\nLose=2\n");
+    Begin("Picture=ramp\nLose=1\n"); // all of them
     ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(1)), 0);
     Host(Open(1001), 320);
     const uint32_t camera = Open(first);
     const Picture picture(camera, 320, 32, 24);
-    ASSERT_EQ(vx_CaptureVideo(camera, VX_WAIT), 0);
-    EXPECT_TRUE(Soon([=] { return Errors(camera).by_class[VX_LOST_TRANSFER] >= 2; }));
+    for (const auto capture : {+[](uint32_t of) { return vx_FreezeVideo(of, VX_DONT_WAIT); },
+                               +[](uint32_t of) { return vx_CaptureVideo(of, VX_DONT_WAIT); }}) {
+        ASSERT_EQ(capture(camera), 0);
+        EXPECT_TRUE(Soon([=] { return Errors(camera).by_class[VX_LOST_TRANSFER] >= 3; }));
+        EXPECT_EQ(vx_StopLiveVideo(camera, VX_WAIT), 0);
+        EXPECT_EQ(vx_ResetCaptureErrorInfo(camera), 0);
+    }
 }
 
 TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)

@@ -311,7 +311,7 @@ TEST(Simulation, SensorPaceFollowsTheRegisters)
     EXPECT_GE(first.endUs - first.startUs, frameUs - 1);
     std::this_thread::sleep_for(std::chrono::microseconds(4 * frameUs)); // both slots are full meanwhile
     client.Next();
-    EXPECT_GE(client.Information(client.Next()).missedFrames, 1u);
+    EXPECT_GE(client.Next().Lost(), 1u);
 }
 
 TEST(Simulation, WaitsForTriggers)

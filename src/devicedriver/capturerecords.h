@@ -33,11 +33,12 @@ static_assert(sizeof(SlotEntry) == 88);
 
 namespace framestatus {
 inline constexpr uint32_t slotMask = 0xFFFFFF;
-inline constexpr uint32_t transferFailure = 1u << 29; // detail in bits 8-23
+inline constexpr uint32_t transferFailure = 1u << 29;
+inline constexpr uint32_t anotherLost = 1 << 8, mostLost = 0xFFFF; // frames, counted in bits 8-23
 inline constexpr uint32_t requestComplete = 1u << 30;
-inline constexpr uint32_t error = 1u << 31;                      // class in bits 0-7
+inline constexpr uint32_t error = 1u << 31; // class in bits 0-7; it stands for a frame, too
 inline constexpr uint32_t withoutSlot = error | transferFailure; // either bit: no frame comes with the record
-inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
+inline constexpr uint32_t oneLost = transferFailure | anotherLost;
 inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178,
                           incomplete = error | VX_LOST_INCOMPLETE, timedOut = error | VX_LOST_TIMEOUT,
                           otherFormat = error | VX_LOST_OTHER_FORMAT,
@@ -55,15 +56,17 @@ struct ImageNotice {
 };
 
 struct CompletionRecord {
-    uint32_t status; // bits 0-23 slot; framestatus above
-    uint32_t request;
+    uint32_t status;  // bits 0-23 slot; framestatus above
+    uint32_t request; // 0: it has none, as a frame that was lost before a single one
     ImageNotice notice;
-    // How many frames a record without a slot reports as lost; 0: it doesn't say.
+    // How many lost frames a record without a slot counts, besides that of an error.
     uint32_t Lost() const
     {
         const bool both = (status & framestatus::withoutSlot) == framestatus::withoutSlot;
-        return both ? 0 : status >> 8 & 0xFFFF;
+        return both ? 0 : status >> 8 & framestatus::mostLost;
     }
+    // How many frames it stands for. One that doesn't say stands for one.
+    uint32_t Frames() const { return Lost() + (status & framestatus::error || !Lost()); }
     // A notice has the bit of a failed transfer, but none that shows what was lost.
     bool IsNotice() const { return (status & ~framestatus::requestComplete) == framestatus::transferFailure; }
 };

@@ -173,6 +173,19 @@ void FrameQueue::Notify(const CompletionRecord &notice)
     completed->Set();
 }
 
+void FrameQueue::Lose(uint32_t request)
+{
+    {
+        std::lock_guard lock(mutex);
+        CompletionRecord *last = notices.empty() ? nullptr : &notices.back();
+        if (last && last->request == request && last->Lost() && last->Lost() < framestatus::mostLost)
+            last->status += framestatus::anotherLost;
+        else
+            notices.push_back({framestatus::oneLost, request, {}});
+    }
+    completed->Set();
+}
+
 FrameQueue::Use FrameQueue::GetUse()
 {
     std::lock_guard lock(mutex);

@@ -46,6 +46,8 @@ public:
     // Reports an image that stays in the camera. That takes no slot, but waits while the library has as many
     // notices to fetch as there are slots.
     void Notify(const CompletionRecord &notice);
+    // Reports a frame that found no slot. Those that are lost one after the other share a record.
+    void Lose(uint32_t request);
     struct Use {
         uint32_t slots, taken; // all, and those that aren't free
     };

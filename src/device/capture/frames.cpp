@@ -23,7 +23,10 @@ constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_
                                // Classes that only drivers report.
                                requestRefused, 160, 165, 176, 177, 178, 192, 208, 217, 226, 227, 230};
 
-constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
+constexpr uint8_t ClassOf(uint32_t status)
+{
+    return status & framestatus::error ? status & 0xFF : uint8_t{VX_LOST_TRANSFER};
+}
 
 // Converts ticks into units of 100 ns, as file times have them.
 uint64_t FileTime(uint64_t ticks, uint64_t frequency)
@@ -151,8 +154,11 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
         if (last) control.OnRequestComplete(record.request);
         return kept ? OnImageKept(record) : OnFailure(record);
     }
-    if (!last && backlogLimit && pool.CompletedCount() > backlogLimit) {
-        Arrive(record.request);
+    if (!last && backlogLimit && pool.WaitingFrames() > backlogLimit) {
+        // A trailer counts on: the next frame reports what this one would have.
+        const uint32_t missed = delivery.sequencerTrailer ? 0 : completion.slot->information->missedFrames;
+        Arrive(record.request, 1 + missed);
+        if (missed) CodeOf([&] { OnFrameLost(VX_LOST_TRANSFER, missed); });
         CodeOf([&] { pool.GiveBack(completion); });
         RaiseEvent(CaptureEvent::BacklogLimit);
         return;
@@ -178,13 +184,13 @@ void FrameThread::OnImageKept(const CompletionRecord &record)
 void FrameThread::OnFailure(const CompletionRecord &record)
 {
     const bool failed = record.status & framestatus::error;
-    const uint8_t errorClass = failed ? ClassOf(record.status) : uint8_t{VX_LOST_TRANSFER};
+    const uint8_t errorClass = ClassOf(record.status);
     const uint32_t lost = record.Lost();
     // A refused request is reported once, and not at all after the capture was stopped.
     const bool news = errorClass != requestRefused ||
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     const bool ends = failed || record.status & framestatus::requestComplete;
-    if (ends || lost) Arrive(record.request, std::max(lost, 1U));
+    if (ends || lost) Arrive(record.request, record.Frames());
     if (news && (failed || lost)) CodeOf([&] { OnFrameLost(errorClass, lost); });
     if (ends) Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }
@@ -372,7 +378,7 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
 
 void FrameThread::Account::Add(uint32_t request, uint32_t frames)
 {
-    arrived = request;
+    if (request) arrived = request;
     triggered = std::max(triggered - static_cast<int>(frames), 0);
 }
 
@@ -402,13 +408,16 @@ void FrameThread::Discard()
         });
     }
     const Rest rest(*this, true);
-    CodeOf([this] {
-        pool.Fetch();
-        while (const auto completion = pool.Take()) {
-            cameraImages.OnRecord(completion->record); // notices of kept images still count
-            if (completion->slot) pool.GiveBack(*completion);
-        }
-    });
+    CodeOf([this] { pool.Fetch(); });
+    while (const auto completion = pool.Take())
+        CodeOf([&] { // giving back fails when the camera went
+            const CompletionRecord &record = completion->record;
+            cameraImages.OnRecord(record); // kept images and lost frames still count
+            if (completion->slot)
+                pool.GiveBack(*completion);
+            else if (ClassOf(record.status) != requestRefused)
+                RecordCaptureError(ClassOf(record.status), record.Lost());
+        });
 }
 
 void FrameThread::BeginRequest()

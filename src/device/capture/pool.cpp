@@ -138,9 +138,17 @@ size_t CImgMemPool::CompletedFrames() const
     for (const CompletionRecord &record : std::span(completed).subspan(next)) {
         const uint32_t index = record.status & framestatus::slotMask;
         const bool hasFrame = !(record.status & framestatus::withoutSlot) && index < slots.size();
-        frames += hasFrame ? 1 + slots[index].information->missedFrames : std::max(record.Lost(), 1U);
+        frames += hasFrame ? 1 + slots[index].information->missedFrames : record.Frames();
     }
     return frames;
+}
+
+size_t CImgMemPool::WaitingFrames() const
+{
+    return static_cast<size_t>(
+        std::ranges::count_if(std::span(completed).subspan(next), [](const CompletionRecord &record) {
+            return !(record.status & framestatus::withoutSlot);
+        }));
 }
 
 std::optional<CImgMemPool::Completion> CImgMemPool::Take()

@@ -47,8 +47,8 @@ public:
     void Fetch() { Exchange(nullptr); }
     bool HasCompleted() const { return next < completed.size(); }
     size_t SlotCount() const { return slots.size(); }
-    size_t CompletedCount() const { return completed.size() - next; }
-    size_t CompletedFrames() const; // with those that the records report as lost
+    size_t WaitingFrames() const;   // that have come
+    size_t CompletedFrames() const; // with those that were lost
     std::optional<Completion> Take();
     void GiveBack(const Completion &completion) { Exchange(&completion.record); }
 

@@ -9,7 +9,7 @@ namespace multicast {
 Status Capture::Begin(bool resumed)
 {
     geometry = wanted.geometry;
-    if (!resumed) frames = missed = 0;
+    if (!resumed) frames = 0;
     socket = oslib::UdpSocket::Listen(key.group, streamPort, key.address);
     return socket ? status::success : status::unsuccessful;
 }
@@ -67,8 +67,12 @@ void Capture::Deliver(const FrameInformation &frame)
 
 void Capture::OnLost()
 {
+    const uint32_t request = asked.single ? 0 : asked.number; // a single frame is still to come
     frames++;
-    missed++;
+    if (slot)
+        queue.Finish(*std::exchange(slot, nullptr), framestatus::oneLost, request);
+    else
+        queue.Lose(request);
 }
 
 void Capture::OnOtherFormat()
@@ -95,7 +99,7 @@ void Capture::Describe(const FrameInformation &frame, ImageInformation &informat
     information.request = asked.number;
     information.pixelType = geometry.pixelType;
     information.reserved4 = 0;
-    information.missedFrames = std::exchange(missed, 0);
+    information.missedFrames = 0;
     const FrameQueue::Use use = queue.GetUse();
     information.buffers = use.slots;
     information.buffersUsed = use.taken;

@@ -42,7 +42,6 @@ private:
     devicedriver::ImageGeometry geometry;
     devicedriver::FrameQueue::Slot *slot = nullptr;
     uint64_t frames = 0;
-    uint32_t missed = 0;                               // frames since the last that was delivered
     uint64_t timeAtZero = 0, lastCounter = UINT64_MAX; // of the camera's clock
 };
 

@@ -3,7 +3,6 @@
 #include "devicedriver/simulation/camera.h"
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 using namespace devicedriver;
 using namespace std::chrono;
@@ -43,8 +42,8 @@ Status Capture::Begin(bool resumed)
         pictures++;
     }
     configuration = wanted;
-    if (!resumed) frames = missedInAll = 0;
-    missed = framesOfTrigger = triggers = 0; // a sensor that stops forgets its trigger
+    if (!resumed) frames = 0;
+    framesOfTrigger = triggers = 0; // a sensor that stops forgets its trigger
     busy = false;
     end = oslib::Clock::now();
     memory.BreakOff();
@@ -86,8 +85,6 @@ Capture::Ending Capture::Run()
             camera.Unplug();
         }
         if (event == Event::Unplugged || !camera.IsPlugged()) {
-            // No later frame can carry this number.
-            if (missed) FinishWithoutSlot(framestatus::transferFailure | std::min(missed, 0xFFFFu) << 8);
             queue.completed->Set(); // a thread that waits for a frame learns that the camera went
             return Ending::Unreported;
         }
@@ -149,14 +146,17 @@ bool Capture::Send(Event event)
     // A sensor doesn't wait: without a free slot its frame is lost.
     FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || asked.single || event == Event::Timeout);
     busy = framesOfTrigger > 0 || asked.single; // which takes no second trigger while its frame is drawn
-    if (!slot && !stopping) camera.EndFrame();
-    if (!slot)
-        missed++;
-    else if (event == Event::Timeout)
+    if (!slot && !stopping) {
+        frames++;
+        queue.Lose(asked.number);
+        camera.EndFrame();
+    }
+    if (!slot) return false;
+    if (event == Event::Timeout)
         Finish(*slot, framestatus::timedOut);
     else
         ChangeOrUndo([&] { Deliver(*slot); }, [&] { queue.Return(*slot); });
-    return slot != nullptr;
+    return true;
 }
 
 bool Capture::Keep()
@@ -218,7 +218,6 @@ void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
     std::memcpy(&trailer, place.data(), std::min(place.size(), sizeof trailer.crc));
     if (changed) trailer.crc = Crc32(pixels);
     trailer.time = Ticks(end);
-    trailer.missedFrames = (missedInAll += missed) & 0xFFFFFF;
     trailer.ioState = camera.IoState();
     std::memcpy(place.data(), &trailer, std::min(place.size(), sizeof trailer));
 }
@@ -240,7 +239,6 @@ void Capture::Describe(ImageInformation &information)
     information.bytesPerLine = geometry.pitch;
     information.pixelType = geometry.pixelType;
     information.interfaceWord = static_cast<uint32_t>(picture->CompressedBytes());
-    information.missedFrames = std::exchange(missed, 0);
     if (const uint32_t above = camera.settings.fillAbove) {
         constexpr uint32_t buffers = 16;
         information.buffers = buffers;
