@@ -136,7 +136,7 @@ TEST_F(SdkDriver, FramesWithoutASlotAreReportedOnceAndNotAgainAtTheNextStart)
     std::this_thread::sleep_for(50ms); // meanwhile the camera sends frames that find no slot
     holds = false;
     holds.notify_all();
-    EXPECT_TRUE(Soon([&] { return Errors(VX_LOST_DROPPED) && Errors(framestatus::noFreeSlot); }));
+    EXPECT_TRUE(Soon([&] { return Errors(VX_LOST_DROPPED) > 0; }));
     camera->capture.StopCapture();
 
     camera->capture.ResetCaptureStatus();

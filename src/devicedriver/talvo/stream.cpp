@@ -98,6 +98,8 @@ void Stream::Revoke() noexcept
 bool Stream::Feed() noexcept
 {
     std::lock_guard lock(feeding);
+    if (std::ranges::none_of(buffers, [](const auto &entry) { return entry.second.queued; }))
+        fed = oslib::Clock::now();
     while (Slot *slot = hungry ? queue.Take(false) : nullptr) {
         if (CodeOf([&] { Queue(*slot); }) == error::none) continue;
         queue.Return(*slot);
@@ -227,10 +229,12 @@ Stream::Ending Stream::Run()
         starting = false;
         if (buffer)
             Deliver(*buffer);
-        else if (stopping || camera.IsLost())
-            return stopping ? Ending::Unreported : Ending::Broken;
-        else
+        else if (!stopping && !camera.IsLost())
             FinishWithoutSlot(framestatus::timedOut);
+        else {
+            ReportLosses();
+            return stopping ? Ending::Unreported : Ending::Broken;
+        }
     } while (!asked.single);
     return Ending::Complete;
 }
@@ -246,14 +250,13 @@ std::optional<milliseconds> Stream::BufferTimeout() const
 // Nothing: the time is up, or the thread shall end.
 std::optional<Handle> Stream::WaitForBuffer()
 {
-    auto start = oslib::Clock::now();
+    const auto start = oslib::Clock::now();
     for (milliseconds waited{}; !stopping && !camera.IsLost();
-         waited = duration_cast<milliseconds>(oslib::Clock::now() - start)) {
+         waited = duration_cast<milliseconds>(oslib::Clock::now() - std::max(start, fed.load()))) {
         const milliseconds left = BufferTimeout().value_or(milliseconds::max()) - waited;
         if (left <= 0ms) {
             // While the library holds all slots, it is not the camera that is late.
             if (IsAnyQueued() || !Feed()) break;
-            start = oslib::Clock::now();
             continue;
         }
         const auto piece = static_cast<uint64_t>(std::min(left, longestWait).count());
@@ -273,7 +276,6 @@ void Stream::Deliver(Handle buffer)
 {
     const bool whole = !Get<int8_t>(api.Buffer_GetIsIncomplete, buffer);
     const ImageInformation information = whole ? Describe(buffer) : ImageInformation{};
-    const Losses before = std::exchange(losses, CountLosses());
 
     std::unique_lock lock(feeding);
     Buffer &known = buffers.at(buffer);
@@ -285,9 +287,7 @@ void Stream::Deliver(Handle buffer)
     delivered++;
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);
-    // Losses are reported after the frame: before it they would end a call that waits for the frame.
-    if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedInTransit, asked.number);
-    if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, asked.number);
+    ReportLosses();
 }
 
 ImageInformation Stream::Describe(Handle buffer) const
@@ -332,6 +332,23 @@ Stream::Losses Stream::CountLosses() const
     uint64_t underruns = 0;
     const bool known = CallQuietly(api.DataStream_GetNumUnderruns, stream.get(), &underruns);
     return {dropped.Read(losses.dropped), known ? underruns : losses.underruns};
+}
+
+// Before the first frame they would end a call that waits for it. The SDK may count a frame that found no
+// slot as dropped, too.
+void Stream::ReportLosses()
+{
+    if (first) return;
+    const Losses before = std::exchange(losses, CountLosses());
+    const auto report = [this](uint32_t error, int64_t frames) {
+        constexpr int64_t most = framestatus::mostLost;
+        if (frames > 0)
+            queue.Fail(error + framestatus::anotherLost * static_cast<uint32_t>(std::min(frames - 1, most)),
+                       asked.number);
+    };
+    const int64_t droppedNow = std::max<int64_t>(losses.dropped - before.dropped, 0);
+    report(framestatus::droppedInTransit, droppedNow);
+    report(framestatus::noFreeSlot, static_cast<int64_t>(losses.underruns - before.underruns) - droppedNow);
 }
 
 } // namespace talvo

@@ -4,6 +4,7 @@
 #include "devicedriver/emulatedcapture.h"
 #include "devicedriver/talvo/camera.h"
 #include "devicedriver/talvo/sdk.h"
+#include "oslib/time.h"
 #include <unordered_map>
 
 namespace talvo {
@@ -57,6 +58,7 @@ private:
     void Deliver(Handle buffer);
     devicedriver::ImageInformation Describe(Handle buffer) const;
     Losses CountLosses() const;
+    void ReportLosses(); // since the last report
 
     Camera &camera;
     std::shared_ptr<Features> features;
@@ -69,6 +71,9 @@ private:
     std::unordered_map<Handle, Buffer> buffers;
     std::vector<Handle> announced; // a slot's `content` is its place here, from 1
     bool hungry = false;           // from Begin to End
+
+    // Until then the library held all slots, so that no frame could come.
+    std::atomic<oslib::Clock::time_point> fed{};
 
     // While the thread runs, only it uses these.
     bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
