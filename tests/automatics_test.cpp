@@ -220,10 +220,17 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
 }
 
-TEST_P(AutomaticsOf, PeakWhiteIsWhatACurveMakesOfTheMostLight)
+TEST_P(AutomaticsOf, PeakWhiteIsWhatCorrectionAndCurveMakeOfTheMostLight)
 {
     Start(GetParam() + "Light=4 4 4\n");
     const double plain = FindPeakWhite();
+    ASSERT_EQ(vx_SetSaturation(handle, 20, 20), 0);
+    EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
+    constexpr uint32_t own = VX_COLOR_CORRECTION_USER | VX_COLOR_CORRECTION_WITH_MATRIX;
+    double darker[] = {0.5, 0, 0, 0, 0.5, 0, 0, 0, 0.5};
+    ASSERT_EQ(vx_SetColorCorrection(handle, own, darker), 0);
+    EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
+    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OFF, nullptr), 0);
     SetCurve({0.7, 0.7, 0.7});
     EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
 

@@ -1,29 +1,40 @@
 // What the automatics and the search for the focus have to know of frames, and of their way to the pictures.
 #include "device/device.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <span>
+#include <numeric>
 
 namespace {
 
-// What a curve and a gamma make of the light. In samples of 8 bits the most light isn't quite at their end.
-// With one table, as for grey pictures of a mono sensor, only the curve of red acts.
-autocontrol::Rendering RenderingOf(const renderer::Toning &toning, uint32_t tables)
+// What a curve, a gamma and a colour correction make of the light. In samples of 8 bits the most light isn't
+// quite at their end. With one table, as for grey pictures of a mono sensor, only the curve of red acts.
+autocontrol::Rendering RenderingOf(const renderer::Toning &toning, uint32_t tables,
+                                   const renderer::Matrix &correction)
 {
     constexpr size_t pieces = renderer::Curve::pieces;
     constexpr double max = 255 / 256.0, partOfLastPiece = max * pieces - (pieces - 1);
-    if (toning == renderer::Toning()) return {};
+    if (toning == renderer::Toning() && correction == renderer::identity) return {};
     const renderer::Curve curve =
         (toning.curve ? toning.curve : renderer::Curve::Straight())->WithGamma(toning.gamma);
     bool falls = true;
-    double least = 1, most = 0;
-    for (const renderer::Curve::Channel &channel : std::span(curve.channels).first(tables == 1 ? 1 : 3)) {
-        const double level = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
+    std::array<double, 3> levels;
+    for (size_t color = 0; color < levels.size(); color++) {
+        const renderer::Curve::Channel &channel = curve.channels[tables == 1 ? 0 : color];
+        levels[color] = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
         falls &= channel.back() < channel.front();
-        most = std::max(most, level);
-        if (level > 0) least = std::min(least, level); // a curve may leave colours out
     }
-    return {.negative = falls, .fullLight = falls ? most : least};
+    // A corrected colour is the sum of three products, each of them rounded.
+    const double rounding = correction == renderer::identity ? 0 : 2 / 255.0;
+    double least = 1, most = 0;
+    for (size_t row = 0; row < correction.size(); row += levels.size()) {
+        const double level = std::inner_product(levels.begin(), levels.end(), &correction[row], 0.0);
+        most = std::max(most, level);
+        if (level > rounding) least = std::min(least, level); // a curve may leave colours out
+    }
+    return {.negative = falls,
+            .fullLight = std::clamp(falls ? most + rounding : least - rounding, 0.0, 1.0),
+            .correction = correction};
 }
 
 } // namespace
@@ -47,15 +58,15 @@ void CDevice::UpdateConditions()
     const formats::PixelLayout &layout = formats::LayoutOf(shown);
     const renderer::Toning toning = // the conversion leaves raw samples alone
         layout.raw ? renderer::Toning() : colors.curve.ForConversion();
+    const renderer::Matrix correction = // grey pictures are weighed from the colours as they are
+        autocontrol::HasColors(shown) ? colors.correction.Current() : renderer::identity;
     const VxLutSupport &tables = colors.curve.GetPlan().support;
     next.pictures = toning != renderer::Toning()
-                        ? RenderingOf(toning, tables.conversion_channels)
-                        : RenderingOf(colors.curve.ForCamera(), tables.camera_channels);
-    next.pictures.correction = colors.correction.Current();
+                        ? RenderingOf(toning, tables.conversion_channels, correction)
+                        : RenderingOf(colors.curve.ForCamera(), tables.camera_channels, correction);
     // Boards add up red, green and blue alike. In grey, raw and YCbCr pictures green counts more.
     const bool weighted =
         sensor->Chip().IsColor() && (!autocontrol::HasColors(shown) || layout.family == layout.YCbCr);
-    next.byBoard =
-        !weighted && next.pictures.correction == renderer::identity && toning == renderer::Toning();
+    next.byBoard = !weighted && correction == renderer::identity && toning == renderer::Toning();
     automatics.OnConditionsChanged(next);
 }
