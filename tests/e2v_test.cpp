@@ -491,6 +491,17 @@ TEST_F(E2vCamera, JoinsTwoSensorsAndKeepsTheirBlackLevels)
     EXPECT_EQ(vx_SetSensorTestImage(handle, 1, 0), 0);
 }
 
+TEST_F(E2vCamera, ShowsTheSameSceneWithBothSensorsAlsoMirrored)
+{
+    Open("Sensor=80\nBoard=0x88\nLight=3 3 3");
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 200, 2560, 8}), 0);
+    for (const int effects : {VX_MIRROR_UP_DOWN, VX_MIRROR_LEFT_RIGHT}) {
+        ASSERT_EQ(vx_SetRopEffect(handle, effects), 0);
+        Take();
+        EXPECT_TRUE(std::equal(pixels, pixels + 1280, pixels + 1280)) << effects;
+    }
+}
+
 TEST_F(E2vCamera, OpensWithMoreClocksByItsSettingAndMovesTheFlashThen)
 {
     Open("Sensor=80", "ExtendedPixelClockE2V=1\n");

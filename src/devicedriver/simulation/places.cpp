@@ -30,17 +30,16 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
     for (int i = 0; i < axis.count; i++) {
         const int taken = Unreduced(i - axis.windows.early, axis.boardFactor, cell);
         int place = kept.first + (axis.repeats ? taken % kept.size : taken);
-        if (axis.mirrored) { // one window, pixel by pixel from its end
-            const int last = strips[0].first + (sent - kept.first) * axis.chipFactor - 1;
-            const int binned = axis.average ? (axis.chipFactor - 1) * chipCell : 0;
-            places[i] = last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned +
-                        axis.windows.shift + place % 2 * axis.windows.oddShift;
-            continue;
-        }
         auto strip = strips.begin();
         for (; place >= strip->size && strip + 1 != strips.end(); ++strip) place -= strip->size;
-        places[i] = strip->first + Unreduced(place, axis.chipFactor, chipCell) + axis.windows.shift +
-                    place % 2 * axis.windows.oddShift;
+        const int shift = axis.windows.shift + place % 2 * axis.windows.oddShift;
+        if (axis.mirrored) { // pixel by pixel from the window's end
+            const int last = strip->first + (strip->size - kept.first) * axis.chipFactor - 1;
+            const int binned = axis.average ? (axis.chipFactor - 1) * chipCell : 0;
+            places[i] = last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned + shift;
+        } else {
+            places[i] = strip->first + Unreduced(place, axis.chipFactor, chipCell) + shift;
+        }
     }
     return places;
 }

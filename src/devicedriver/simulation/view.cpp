@@ -118,18 +118,21 @@ private:
             const int column = places.columns[x];
             uint32_t sum = 0;
             for (int j = 0; j < rows; j++)
-                for (int i = 0; i < columns; i++)
-                    sum += sources[j][std::clamp(column + i * step, 0, scene.Width() - 1)];
+                for (int i = 0; i < columns; i++) sum += sources[j][Inside(column + i * step, scene.Width())];
             line[x] = static_cast<uint16_t>(sum / (rows * columns));
         }
         return line.data();
     }
 
+    // A window may begin before the sensor. Its first pixels see what is as far inside, through the same
+    // filter.
+    static int Inside(int place, int size) { return std::min(std::abs(place), size - 1); }
+
     const uint16_t *SceneRow(int row, double time, std::vector<uint16_t> &copy) const
     {
         if (chip.rows.fromEnd)
             row = std::abs(row - 1); // the red pixels lie in its last row, not in its first
-        row = std::clamp(row, 0, scene.Height() - 1);
+        row = Inside(row, scene.Height());
         const uint16_t *still = blur > 0 ? &blurred[size_t(row) * scene.Width()] : scene.Row(row);
         if (!scene.IsBallIn(row, time)) return still;
         copy.assign(still, still + scene.Width());
