@@ -494,6 +494,28 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
 }
 
+// The simulated chips work out the exposure from their registers, the library from its settings.
+TEST(AllSensors, ExposeForAsLongAsTheySay)
+{
+    const auto test = [](Walk &walk) {
+        for (int round = 0; round < 5; round++)
+            for (const auto &[name, take] : walk.Steps()) {
+                SCOPED_TRACE(name);
+                CodeOf(take);
+                const Sensor &chip = walk.base.Chip();
+                const simulation::Readout frame = walk.simulated->GetReadout();
+                const double told = walk.base.GetExposure();
+                if (!told || !frame.awake) continue; // it has no exposure to set, or waits for a still
+                // With a trigger the simulated board of a CCD may miss the exposure by a line.
+                const bool rough = chip.GetModel().type.IsCcd() && chip.Current().triggered;
+                EXPECT_NEAR(frame.exposure * 1000, told,
+                            rough ? 1.01 * chip.Exposures().step : 1e-4 + told / 1e5);
+                if (HasFailure()) return;
+            }
+    };
+    for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
+}
+
 INSTANTIATE_TEST_SUITE_P(, EverySensor, testing::Range<size_t>(0, std::size(formats::sensorTypes)),
                          [](const auto &row) { return std::string(formats::sensorTypes[row.param].name); });
 

@@ -39,9 +39,11 @@ struct RegisterPlaces {
     uint8_t standbyBits = 1;
     uint16_t divider; // of the lanes' clock; two bits: the binary logarithm
     uint16_t trigger = 0;
-    uint16_t reduction = 0;         // bits 0 and 4 subsampling, 1 and 5 binning: vertical and horizontal
-    uint16_t mirror = 0;            // bit 0 up-down, bit 1 left-right
-    uint16_t shutter, exposure = 0; // the line at which the exposure begins, and the lines that it takes
+    uint16_t reduction = 0;          // bits 0 and 4 subsampling, 1 and 5 binning: vertical and horizontal
+    uint16_t mirror = 0;             // bit 0 up-down, bit 1 left-right
+    uint16_t shutter, exposure = 0;  // the line at which the exposure begins, and the lines that it takes
+    uint8_t linesToExposure = 0;     // from the line in the shutter's register to the exposure
+    double exposureOffset = 0.01373; // ms that an exposure is longer than its lines
     uint16_t gain, digitalGain = 0, blackLevel;
     uint8_t gainRegisters = 2, gainStep = 1; // 0.1 dB
     struct {
@@ -69,14 +71,16 @@ inline constexpr RegisterPlaces secondGeneration{
 };
 inline constexpr RegisterPlaces imx178{
     .standby = 0x3000, .standbyBits = 7, .divider = 0x3101, .trigger = 0x300C, .mirror = 0x300F,
-    .shutter = 0x3034, .exposure = 0x3037, .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 0x1E},
+    .shutter = 0x3034, .exposure = 0x3037, .exposureOffset = 0.005,
+    .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 0x1E},
     .window = {.at = {0x319C, 0x31A0, 0x319E, 0x31A2}, .top = 2, .extraLines = 2,
                .mirroredX = 4, .mirroredY = 2020, .fromEnd = true},
     .test = {.mode = 0x3099, .values = {{0x30A3, 0x1F}, {0x30A5, 0x1F}, {0x309A, 0x0F}, {0x309C, 0x0F}},
              .normal = 0x3018},
 };
 inline constexpr RegisterPlaces imx290{
-    .divider = 0x209, .mirror = 0x207, .shutter = 0x220, .exposure = 0x224,
+    .divider = 0x209, .mirror = 0x207,
+    .shutter = 0x220, .exposure = 0x224, .linesToExposure = 1, .exposureOffset = 0.004,
     .gain = 0x214, .blackLevel = 0x20A, .gainRegisters = 1, .gainStep = 3, .gainBoost = {0x209, 0x10},
     .window = {.at = {0x240, 0x23C, 0x242, 0x23E}, .mirroredY = 1},
     .test = {.mode = 0x28C, .patterns = {0xD0, 0x50, 0xC0, 0xA0, 0x90, 0x10, 0x20},

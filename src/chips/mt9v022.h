@@ -50,6 +50,12 @@ enum : uint8_t {
     highestShutter = 0xBD,
 };
 
+// An exposure is a line longer than the shutter's rows, but ends so many clocks early.
+inline constexpr int earlyClocks = 255;
+
+// What the codes of the gain amplify by. From 32 on their last bit doesn't count.
+constexpr double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
+
 inline constexpr uint16_t version1 = 0x1311, version3 = 0x1313; // of the chip
 
 } // namespace chips::mt9v022

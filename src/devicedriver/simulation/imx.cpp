@@ -71,14 +71,14 @@ public:
     {
         constexpr double clock = 74e6, shortestFrame = 1e-4;
         const double line = (timers[lineTimer] + 12) / clock;
-        const uint32_t exposed =
+        const int exposed =
             map.exposure ? Word(map.exposure) | registers[map.exposure + 2] << 16 : timers[exposureTimer];
 
         Readout now;
         now.readoutMargin = map.window.top;
         now.awake = !(registers[map.standby] & 1);
         now.frameTime = std::max((timers[frameTimer] + 1) * line, shortestFrame);
-        now.exposure = exposed * line;
+        now.exposure = (exposed - map.linesToExposure) * line + map.exposureOffset / 1000;
         now.sensitivity = 0.6; // small pixels
         const uint8_t reduction = map.reduction ? registers[map.reduction] : 0;
         now.factorY = reduction & 0x03 ? 2 : 1;

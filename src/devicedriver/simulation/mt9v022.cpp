@@ -73,12 +73,12 @@ public:
             now.columns.strips[0] = {registers[columnStart] - 1, columns / now.factorX};
             now.rows.strips[0] = {registers[rowStart] - 5, registers[rowCount] / now.factorY};
         }
-        const double rowTime = (columns + registers[lineBlank] + 1) / (clockMHz * 1e6);
+        const double clock = 1 / (clockMHz * 1e6), rowTime = (columns + registers[lineBlank] + 1) * clock;
         const int rows = registers[rowCount] / now.factorY + registers[frameBlank];
-        now.exposure = Shutter() * rowTime;
+        now.exposure = (Shutter() + 1) * rowTime - earlyClocks * clock;
         now.frameTime = std::max(rows, Shutter() + 2) * rowTime;
 
-        now.gain = GainCode() / 16.0 * 1.6 / (1 + registers[reference] % 8 / 10.0);
+        now.gain = GainFactor(GainCode()) * 1.6 / (1 + registers[reference] % 8 / 10.0);
         now.blackLevel = registers[darkLevel] / 1023.0;
         now.gamma = registers[toneControl] & 1;
         if (registers[pixelControl] & 0x40) SetKnees(now);

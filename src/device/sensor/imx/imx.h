@@ -100,7 +100,7 @@ private:
 
     double LineUs() const { return state.clock.line / 74.0; }
     int ToLines(double ms) const;
-    double ToMs(int lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
+    double ToMs(int lines) const { return map.exposureOffset + lines * LineUs() / 1000; }
     bool IsSoftwareTriggered() const { return (board.TriggerMode() & VX_TRIGGER_SOFTWARE) != 0; }
     int OverheadLines() const;
     int ReadoutLines() const; // lines of the shortest frame

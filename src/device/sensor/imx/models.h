@@ -130,10 +130,8 @@ struct ImxModel {
     Margin free = {8}, triggered = {13}, partial = {13}, globalReset = {0};
     bool longExposureOutlastsReadout = false;  // long exposures can't be shorter than the readout
     uint8_t triggerOverhead = 0;               // lines by which a triggered frame is longer
-    uint8_t linesToExposure = 0;               // from the line in the shutter's register to the exposure
     uint8_t minTimer = 11;                     // lines that the board's timer can count
     double flashLines = 3, freeFlashLines = 0; // by which the flash waits, with and without a trigger
-    double exposureOffset = 0.01373;           // ms that an exposure is longer than its lines
     double longestExposure = 1000, longestLongExposure = 30000; // ms
     double longestFrame = 1;                                    // s
 

@@ -132,7 +132,7 @@ uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
 
 // ---- Lines
 
-int ImxSensor::ToLines(double ms) const { return WholeLines((ms - row.exposureOffset) * 1000 / LineUs()); }
+int ImxSensor::ToLines(double ms) const { return WholeLines((ms - map.exposureOffset) * 1000 / LineUs()); }
 
 int ImxSensor::OverheadLines() const
 {
@@ -169,7 +169,7 @@ std::pair<int, int> ImxSensor::ExposureLines(bool longExposure) const
                       : !longExposure ? timing.period
                                       : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
-    const auto limit = static_cast<int>((longestMs - row.exposureOffset) * 1000 / LineUs());
+    const auto limit = static_cast<int>((longestMs - map.exposureOffset) * 1000 / LineUs());
     const int min = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
     return {min, std::max(std::min(frame - MarginLines(), limit), min)};
 }
@@ -255,7 +255,7 @@ void ImxSensor::Derive()
     // A triggered rolling shutter exposes and then waits for the next trigger.
     const int exposed = std::max(timing.exposure + row.free.lines, ReadoutLines() + map.window.extraLines);
     timing.frame = model.globalShutter || !IsTriggered() ? timing.period : exposed;
-    timing.shutter = timing.frame - timing.exposure - row.linesToExposure;
+    timing.shutter = timing.frame - timing.exposure - map.linesToExposure;
 }
 
 void ImxSensor::WriteTiming(RegisterBatch batch)

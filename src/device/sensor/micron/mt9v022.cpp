@@ -13,8 +13,6 @@ constexpr ColorMatrices colors{0x107,
                                 {{1.3, -0.2, -0.1, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {11, 0, 12}},
                                 {{1.1, -0.08, -0.02, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {4, 0, 13}}}};
 
-double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
-
 Line LineOf(const ChipGeometry &picture, bool)
 {
     const int x = picture.binning.FactorX(), width = picture.area.Width() * x;
@@ -92,7 +90,7 @@ constinit const MicronModel micron::mt9v022{
     .frameRate = 30,
     .line = LineOf,
     .blank = {.min = 50, .minSafe = 80, .max = 31743, .triggered = 4},
-    .shutter = {.address = shutterRows, .min = 3, .more = -2, .moreLines = 1, .earlyClocks = 255},
+    .shutter = {.address = shutterRows, .min = 3, .more = -2, .moreLines = 1, .earlyClocks = earlyClocks},
     .gains = {gains, GainFactor, gain},
     .boost = boost,
     .gamma = companding,
