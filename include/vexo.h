@@ -744,10 +744,11 @@ enum {
     VX_TRIGGER_QUERY_SUPPORTED = 0x8001,
 };
 /* Chooses what starts a frame, from the next capture on: one that has begun, single or live, keeps its
- * trigger. With a trigger, live capture is refused (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then
- * each trigger brings a live picture. The modules FCB-MA130 and MCB1172 have no live pictures by triggers,
- * and take a still at each vx_FreezeVideo, without vx_ForceTrigger. VX_QUERY returns the mode without
- * VX_TRIGGER_LIVE, but VX_TRIGGER_WHILE_LOW and _HIGH always with it. */
+ * trigger, unless settings are loaded (vx_LoadParameters). With a trigger, live capture is refused
+ * (VX_TRIGGER_ACTIVE), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. The modules
+ * FCB-MA130 and MCB1172 have no live pictures by triggers, and take a still at each vx_FreezeVideo, without
+ * vx_ForceTrigger. VX_QUERY returns the mode without VX_TRIGGER_LIVE, but VX_TRIGGER_WHILE_LOW and _HIGH
+ * always with it. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Triggers a waiting capture, also that of a vx_FreezeVideo in another thread. If none waits, or the last
@@ -2625,9 +2626,9 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 
 /* Restores the default settings, except for image memories, events, callbacks, the display mode with its
  * overlay, lists of hot pixels, the power profile, standby, vx_EnableAutoExit and what vx_SetConvertParam has
- * prepared. The sequencer is switched off and keeps its sets. Live pictures go on, but are lost while they
- * don't fit the image memories. A camera behind the Talvo SDK loads its own defaults, and the colour mode
- * follows them. In standby the call fails if the colour mode isn't the default. */
+ * prepared. The sequencer is switched off and keeps its sets. Live pictures go on without a trigger, but are
+ * lost while they don't fit the image memories. A camera behind the Talvo SDK loads its own defaults, and the
+ * colour mode follows them. In standby the call fails if the colour mode isn't the default. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves the settings as a parameter set: in an INI file of this name, or as "/cam/set1" or "/cam/set2" in the
@@ -2642,8 +2643,10 @@ VX_API int vx_SaveParameters(uint32_t handle, const char *name);
  * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped,
  * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
  * can't be read or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
- * read switches the sequencer off. Live pictures go on, but are lost while they don't fit the image memories;
- * the capture of a single picture ends. A file that the Talvo SDK refuses may have been applied in part. */
+ * read switches the sequencer off. Live pictures go on, but are lost while they don't fit the image memories.
+ * They take the trigger that is then set, but one without VX_TRIGGER_LIVE only counts from the next capture
+ * on. The capture of a single picture ends. A file that the Talvo SDK refuses may have been applied in part.
+ */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {

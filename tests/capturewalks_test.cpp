@@ -1,10 +1,11 @@
 // Random walks of an application with an open camera. What it has asked for comes, whatever else it does:
-// each picture once, and with the trigger that was set when it asked. If live pictures wait for triggers,
-// another thread triggers meanwhile.
+// each picture once, and with the trigger that was set when it asked, or that was loaded since. If live
+// pictures wait for triggers, another thread triggers meanwhile.
 //
 // GTEST_SHUFFLE=1 GTEST_REPEAT=5 ./dev test CaptureWalk    takes other ways each time. A failure prints its
 // seed: with GTEST_RANDOM_SEED=57, too, the first ones are 5700, 5701, ...
 #include "cameraevents.h"
+#include "device/device.h"
 #include "simulatedcameras.h"
 #include <array>
 #include <random>
@@ -69,6 +70,18 @@ public:
         Expect(Soon([this] { return vx_ForceTrigger(handle) == 0; }), "no capture waits for a trigger");
         due++;
         return 0;
+    }
+    // After settings were loaded. Live pictures go on with their trigger, if that can be live.
+    int Load(int code)
+    {
+        const uint32_t mode = CLibrary::Instance().GetDevice(int(handle))->capture.GetChosenTrigger().mode;
+        const bool canBeLive = !mode || mode & VX_TRIGGER_LIVE;
+        if (code || requested != Live || !canBeLive || triggered == IsTriggerSet()) return code;
+        if (FramesFlow()) Look(); // else nobody can tell the first new ones from those of triggers
+        other = {};
+        taken = 0;
+        Begin(Live, !triggered);
+        return code;
     }
     // Another thread triggers until the next look.
     void LetOtherTrigger()
@@ -225,8 +238,9 @@ constexpr struct {
     {"cleared ring", 10, ClearRing, Walk::Live},
     {"standby", 5, [](Walk &w) { return vx_CameraStatus(w.handle, VX_STATUS_STANDBY, 1); }, Walk::Live},
     {"saved set", 5, [](Walk &w) { return vx_SaveParameters(w.handle, "/cam/set1"); }},
-    {"loaded set", 10, [](Walk &w) { return vx_LoadParameters(w.handle, "/cam/set1"); }, Walk::Picture},
-    {"defaults", 5, [](Walk &w) { return vx_ResetToDefault(w.handle); }, Walk::Picture},
+    {"loaded set", 10, [](Walk &w) { return w.Load(vx_LoadParameters(w.handle, "/cam/set1")); },
+     Walk::Picture},
+    {"defaults", 5, [](Walk &w) { return w.Load(vx_ResetToDefault(w.handle)); }, Walk::Picture},
     {"power", 5, [](Walk &w) { return w.Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, w.OneOf(1, 4)); },
      Walk::Picture},
     {"search for a clock", 5, Search},

@@ -391,4 +391,28 @@ TEST_F(Parameters, LetTheLivePictureGoOn)
     EXPECT_TRUE(camera->capture.IsLiveRequested());
 }
 
+TEST_F(Parameters, GiveTheLivePictureTheirTriggerIfItCanBeLive)
+{
+    Start("Sensor=19\n");
+    camera->images.AddToSequence(camera->images.Allocate(752, 480, 24).id);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    // Whether the set is taken, the trigger in force, and the one for the next capture.
+    const auto load = [this](uint32_t mode, const std::string &rest = "") {
+        const int code = Load("[Trigger and Flash]\nTrigger mode=" + std::to_string(mode) + "\n" + rest);
+        return std::tuple(code == 0, camera->capture.GetTriggerMode(),
+                          camera->capture.GetChosenTrigger().mode);
+    };
+    constexpr uint32_t off = VX_TRIGGER_OFF, plain = VX_TRIGGER_SOFTWARE, live = plain | VX_TRIGGER_LIVE;
+    const std::string refused = "[Parameters]\nColormode=6\n[Image size]\nWidth=641\n";
+    EXPECT_EQ(load(live), std::tuple(true, live, live));
+    EXPECT_EQ(load(plain), std::tuple(true, live, plain));
+    EXPECT_EQ(load(off, refused), std::tuple(false, live, plain));
+    EXPECT_EQ(load(off), std::tuple(true, off, off));
+    ASSERT_EQ(vx_SetExternalTrigger(handle, live), 0);
+    EXPECT_EQ(load(plain, refused), std::tuple(false, off, live));
+    EXPECT_EQ(load(live), std::tuple(true, live, live));
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(camera->capture.GetTriggerMode(), off);
+}
+
 } // namespace

@@ -385,7 +385,10 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     AddImage(256, 64);
     Watch(handle, VX_EVENT_IMAGE_READY);
     for (const uint32_t live : {0, 1}) {
-        if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
+        if (live) {
+            ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+            ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0); // for the next
+        }
         const auto before = Device().GetSettings();
         // The camera refuses to load its defaults, takes too long, or a call after the load fails. A live
         // picture is stopped first, which takes one call more.

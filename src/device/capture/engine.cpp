@@ -106,8 +106,7 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
                again = asked.capture == RequestedCapture::Single && asked.restarted;
     Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
             error::captureRunning);
-    const uint32_t mode = GetChosenTrigger().mode;
-    Require(single || !mode || (mode & VX_TRIGGER_LIVE && facts.triggeredLive), error::triggerActive);
+    Require(single || CanBeLive(GetChosenTrigger()), error::triggerActive);
     CheckImage();
 }
 

@@ -110,7 +110,7 @@ public:
     void Steal(uint32_t colorMode, bool wait);
 
     // The trigger as applications set it. What they have asked for keeps the trigger that it began with:
-    // another one waits until that has ended.
+    // another one waits until that has ended, or all settings change.
     struct Trigger {
         uint32_t mode = VX_TRIGGER_OFF;      // a VX_TRIGGER_... kind, with or without VX_TRIGGER_LIVE
         std::optional<uint32_t> frames = {}; // that one trigger starts; none: the mode's least
@@ -190,6 +190,10 @@ public:
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);
+    // For a change that applies all settings, such as those of a set. If their trigger can be live, live
+    // pictures go on with it. After a failure they keep their own, and the one that waited for their end
+    // waits again.
+    void ChangeAll(const std::function<void()> &change);
     uint32_t TriggerModeWith(const Settings &next) const; // that is in force once they are applied
 
 private:
@@ -217,6 +221,7 @@ private:
     };
 
     void Write(const Settings &next);
+    bool CanBeLive(const Trigger &next) const;
     bool MustWait(const Trigger &next) const;
     void CheckTrigger(const Trigger &next) const;
     void WriteTrigger(const Settings &next);
@@ -267,7 +272,8 @@ private:
     std::optional<Trigger> pendingTrigger; // the chosen trigger, until what was asked for has ended
     Asked asked;
     int blockers = 0;
-    bool exclusive = false; // for a long operation
+    bool exclusive = false;  // for a long operation
+    bool changesAll = false; // live pictures take a new trigger, too
 
 public:
     ImageQueue queue; // delivered images that wait for the application

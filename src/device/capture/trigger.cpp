@@ -4,6 +4,7 @@
 #include "vexo.h"
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 using namespace CapEng;
 using devicedriver::CaptureConfiguration;
@@ -35,7 +36,15 @@ CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 
 // ---- The trigger in force, and one that waits
 
-bool CCaptureEngine::MustWait(const Trigger &next) const { return next.mode != trigger.mode && IsWanted(); }
+bool CCaptureEngine::CanBeLive(const Trigger &next) const
+{
+    return next.mode == VX_TRIGGER_OFF || (next.mode & VX_TRIGGER_LIVE && facts.triggeredLive);
+}
+
+bool CCaptureEngine::MustWait(const Trigger &next) const
+{
+    return next.mode != trigger.mode && IsWanted() && !(changesAll && CanBeLive(next));
+}
 
 uint32_t CCaptureEngine::TriggerModeWith(const Settings &next) const
 {
@@ -101,6 +110,17 @@ void CCaptureEngine::ChooseTrigger(const Trigger &next)
         pendingTrigger = next;
     else
         SwitchTrigger(next);
+}
+
+void CCaptureEngine::ChangeAll(const std::function<void()> &change)
+{
+    const auto waiting = std::exchange(pendingTrigger, {});
+    changesAll = true;
+    ChangeOrUndo(change, [&] {
+        changesAll = false;
+        pendingTrigger = waiting;
+    });
+    changesAll = false;
 }
 
 void CCaptureEngine::EndSinglePictureIfDone()

@@ -58,21 +58,22 @@ void CDevice::Replace(Settings next)
 {
     sequencer.SwitchOff();
     capture.EndSinglePicture();
-    const Settings now = GetSettings();
-    Fit(next);
-    // If only what follows from the sensor's settings differs, the sensor is left alone. But a return to the
-    // defaults also resets what only the sensor's family knows.
-    if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
-        next.sensor = now.sensor;
-    std::optional<CCaptureEngine::CaptureBlocker> blocker;
-    if (next != now) blocker.emplace(capture);
-    Apply(std::move(next));
+    capture.ChangeAll([&] {
+        const Settings now = GetSettings();
+        Fit(next);
+        // If only what follows from the sensor's settings differs, the sensor is left alone. But a return to
+        // the defaults also resets what only the sensor's family knows.
+        if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
+            next.sensor = now.sensor;
+        std::optional<CCaptureEngine::CaptureBlocker> blocker;
+        if (next != now) blocker.emplace(capture);
+        Apply(std::move(next));
+    });
 }
 
 // Settings that the library keeps are then sent to the camera again.
 void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
 {
-    const Settings before = GetSettings();
     const auto update = [this](Settings next) {
         Apply(std::move(next));
         sensor->OnColorMode();
@@ -81,19 +82,22 @@ void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
     };
     capture.EndSinglePicture();
     CCaptureEngine::CaptureBlocker blocker(capture);
-    ChangeOrUndo(
-        [&] {
-            Settings next = before;
-            load(next);
-            sensor->AdoptCameraSettings();
-            next.sensor = sensor->GetSettings();
-            update(std::move(next));
-            blocker.ResumeOrThrow();
-        },
-        [&] {
-            sensor->AdoptCameraSettings(); // the camera may have loaded a part
-            update(before);
-        });
+    Settings next = GetSettings();
+    capture.ChangeAll([&] {
+        const Settings before = GetSettings(); // with the trigger in force, even if another one was chosen
+        ChangeOrUndo(
+            [&] {
+                load(next);
+                sensor->AdoptCameraSettings();
+                next.sensor = sensor->GetSettings();
+                update(std::move(next));
+                blocker.ResumeOrThrow();
+            },
+            [&] {
+                sensor->AdoptCameraSettings(); // the camera may have loaded a part
+                update(before);
+            });
+    });
 }
 
 void CDevice::WithCaptureStopped(const std::function<void()> &action)
