@@ -4,7 +4,9 @@
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"
 #include "standin.h"
+#include <csignal>
 #include <numeric>
+#include <sys/resource.h>
 #include <thread>
 
 namespace {
@@ -355,6 +357,13 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
                           vx_SetColorMode(handle, VX_QUERY), flash, +times.delay, +times.duration);
     };
     const auto stored = look();
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full{100, limit.rlim_max};
+    ::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), VX_FAILURE); // and keeps the old file
+    ::setrlimit(RLIMIT_FSIZE, &limit);
     for (const uint32_t load : {VX_PARAMETERS_LOAD_FILE, VX_PARAMETERS_LOAD_FROM_CAMERA}) {
         ASSERT_EQ(vx_ResetToDefault(handle), 0);
         EXPECT_EQ(look(), std::tuple(std::array{0, 0, 1448, 1086}, 0, 0, VX_CM_MONO8, 0U, 0, 0U));

@@ -1,9 +1,12 @@
 #include "oslib/files.h"
 #include <cerrno>
 #include <fcntl.h>
+#include <fstream>
+#include <iterator>
 #include <linux/magic.h>
 #include <stdio_ext.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <unistd.h>
@@ -129,6 +132,18 @@ bool ReplaceFile(const std::filesystem::path &path, std::string_view content)
     FileReplacer file(path);
     if (file) std::fwrite(content.data(), 1, content.size(), file);
     return file.Finish(true);
+}
+
+MemoryFile::MemoryFile() : file(::memfd_create("vexo-file", MFD_CLOEXEC)) {}
+
+MemoryFile::~MemoryFile() { ::close(file); }
+
+std::string MemoryFile::Path() const { return NameInProc(file); }
+
+std::string MemoryFile::Read() const
+{
+    std::ifstream stream(Path(), std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
 }
 
 FileLock::FileLock(const std::filesystem::path &path)

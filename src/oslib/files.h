@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
 
 struct statx;
@@ -41,6 +42,20 @@ private:
 
 // The whole content at once, onto the disk. False when that can't be done.
 [[nodiscard]] bool ReplaceFile(const std::filesystem::path &path, std::string_view content);
+
+// A file in memory, for a foreign library that can only write to a path.
+class MemoryFile {
+public:
+    MemoryFile();
+    ~MemoryFile();
+    MemoryFile(const MemoryFile &) = delete;
+
+    std::string Path() const;
+    std::string Read() const; // the whole content
+
+private:
+    const int file;
+};
 
 // Excludes all others that lock the same path, in any process. Where the file can't be created it excludes
 // nobody.

@@ -3,6 +3,7 @@
 #include "device/facts.h"
 #include "devicedriver/talvo/usersets.h"
 #include "formats/sdkformats.h"
+#include "oslib/files.h"
 
 namespace usersets {
 namespace {
@@ -66,9 +67,14 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
     Require(code == error::none, error::incompatibleSetting);
 }
 
+// The SDK empties a file before it knows whether it can write the new content. So that goes into memory
+// first.
 void SaveFile(CDevice &camera, const std::filesystem::path &name)
 {
-    camera.WithCaptureStopped([&] { camera.driver.GetFeatures()->StoreToFile(name); });
+    const oslib::MemoryFile stored;
+    camera.WithCaptureStopped([&] { camera.driver.GetFeatures()->StoreToFile(stored.Path()); });
+    const std::string content = stored.Read();
+    Require(!content.empty() && oslib::ReplaceFile(name, content), error::unspecified);
 }
 
 } // namespace usersets
