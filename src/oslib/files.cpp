@@ -40,11 +40,12 @@ std::string UnusedName(const std::filesystem::path &path)
 }
 
 // Whether a new file may take the place of the old one. If something is mounted there it can't; and if the
-// file has other names (hard links), those would keep the old content.
+// file has other names (hard links), those would keep the old content. A file that has lost its only name
+// was replaced just now, by somebody who saves the same.
 bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
 {
     std::error_code none;
-    return S_ISREG(old.stx_mode) && old.stx_nlink == 1 && !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT) &&
+    return S_ISREG(old.stx_mode) && old.stx_nlink <= 1 && !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT) &&
            !is_symlink(path, none) && ::euidaccess(path.c_str(), W_OK) == 0;
 }
 
