@@ -115,6 +115,8 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeWay)
     EXPECT_EQ(Feature<std::string>("TriggerMode"), "On");
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 
+    ASSERT_EQ(vx_SetTriggerDelay(handle, 700), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{50, 100}), 0);
     Watch(handle, VX_EVENT_IMAGE_READY);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
@@ -129,6 +131,10 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeWay)
     EXPECT_EQ(Area(), (std::array{64, 32, 256, 64}));
     EXPECT_EQ(Exposure(), 3);
     EXPECT_EQ(MasterGain(), 29);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_QUERY), 700);
+    VxFlashTimes times{};
+    EXPECT_EQ(Io(VX_IO_GET_FLASH, times), 0);
+    EXPECT_EQ(std::pair(+times.delay, +times.duration), std::pair(50, 100U));
 
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_RUN_HIGH}), 0);

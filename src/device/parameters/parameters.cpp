@@ -68,8 +68,10 @@ void SaveToCamera(CDevice &camera) { SaveStored(camera, bothSlots); }
 
 void LoadInitialSet(CDevice &camera)
 {
-    if (HasUserSets(camera)) return; // the driver was told to load it when the camera was opened
-    if (const uint32_t number = InitialSet()) LoadStored(camera, number == 1 ? bothSlots : secondSlot);
+    const uint32_t number = InitialSet();
+    if (!number) return;
+    if (HasUserSets(camera)) return usersets::AdoptInitial(camera, number);
+    LoadStored(camera, number == 1 ? bothSlots : secondSlot);
 }
 
 } // namespace parameters

@@ -10,12 +10,8 @@ namespace {
 
 using talvo::Features;
 
-// Reads those settings from the camera that aren't the sensor's.
-void Read(CDevice &camera, Features &features, CDevice::Settings &to)
+void ReadTriggerAndFlash(CDevice &camera, const Features &features, CDevice::Settings &to)
 {
-    const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
-    if (mode && camera.colors.Modes().Find(*mode).supported) to.colorModes.colorMode = *mode;
-
     const auto time = [&](const char *name, double unit, uint32_t max) {
         const double value = features.Find<double>(name).value_or(0) / unit;
         return value > 0 ? static_cast<uint32_t>(std::min<double>(value, max)) : 0;
@@ -27,6 +23,14 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
     to.flash.times = {static_cast<int32_t>(time("FlashStartDelay", 1, longest)),
                       timed ? timed : time("FlashDuration", 1000, longest)};
     to.flash.mode = FlashOutput::ModeOf(ReadSignals(camera.driver).flashFunction, to.flash.Lines());
+}
+
+// Reads those settings from the camera that aren't the sensor's.
+void Read(CDevice &camera, const Features &features, CDevice::Settings &to)
+{
+    const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
+    if (mode && camera.colors.Modes().Find(*mode).supported) to.colorModes.colorMode = *mode;
+    ReadTriggerAndFlash(camera, features, to);
 }
 
 } // namespace
@@ -47,6 +51,16 @@ void Load(CDevice &camera, uint32_t number)
         if (!number) next = camera.DefaultSettings();
         Read(camera, *features, next);
     });
+}
+
+// The colour mode stays as each opening sets it: the camera's pixel format may stand for several.
+void AdoptInitial(CDevice &camera, uint32_t number)
+{
+    const auto features = camera.driver.GetFeatures();
+    Require(HasUserSet(*features, number), error::notSupported);
+    CDevice::Settings next = camera.GetSettings();
+    ReadTriggerAndFlash(camera, *features, next);
+    camera.Apply(std::move(next));
 }
 
 void Save(CDevice &camera, uint32_t number)

@@ -11,6 +11,8 @@ namespace usersets {
 // By number: 0 the camera's defaults, 1 and 2 the user's.
 bool Has(const talvo::Features &features, uint32_t number);
 void Load(CDevice &camera, uint32_t number);
+// Takes over trigger delay and flash of the set that the camera has loaded at its opening.
+void AdoptInitial(CDevice &camera, uint32_t number);
 void Save(CDevice &camera, uint32_t number);
 
 void LoadFile(CDevice &camera, const std::filesystem::path &name);
