@@ -297,12 +297,15 @@ TEST_F(Parameters, ChangeNothingWhenTheyAreRefused)
     Start();
     SetGain(30);
     const auto before = camera->GetSettings();
-    const std::pair<const char *, KEM_RETURN_CODE> cases[] = {
+    const std::string lost(512, '\0');
+    const std::pair<std::string, KEM_RETURN_CODE> cases[] = {
         {"[Sensor]\nSensor=another\n", error::invalidCameraType},
         {"no set at all", error::invalidParameter},
         {"[Gain]\nMaster=101\n", error::invalidParameter},
         {"[Gain]\nMaster=1.5\n", error::invalidParameter},
         {"[Gain]\nMaster=5x\n", error::invalidParameter},
+        {"[Gain]\nMaster=5\n" + lost + "Red=5\n", error::invalidParameter},
+        {"[Gain]\nMaster=5\n" + lost, error::invalidParameter},
         {"[Timing]\nExposure=nan\n", error::invalidParameter},
         {"[Parameters]\nColormode=5\n", error::invalidColorFormat},
         {"[Parameters]\nColormode=6\n[Image size]\nWidth=641\n", error::invalidImageSize},

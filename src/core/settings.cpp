@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
 #include <mutex>
 #define SI_IMPLEMENTATION // the template bodies, in this file only
 #define SI_NO_CONVERSION  // narrow text is UTF-8 throughout
@@ -116,7 +118,12 @@ Ini::Ini(const std::filesystem::path &path, Repeated keys) : Ini()
     Require(file_size(path, unknown) <= longest, error::cannotOpenFile);
     content->SetUnicode();
     content->SetMultiKey(keys == Repeated::All);
-    Require(content->LoadFile(path.c_str()) >= 0, error::cannotOpenFile);
+    std::ifstream file(path, std::ios::binary);
+    Require(file.is_open(), error::cannotOpenFile);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    // Zeros stand where a block of the file was lost. A single one may end the text.
+    Require(text.find('\0') >= text.size() - 1);
+    Require(content->LoadData(text) >= 0, error::cannotOpenFile);
 }
 
 Ini::~Ini() = default;

@@ -35,7 +35,7 @@ public:
     Ini();
     explicit Ini(File file);           // a file that can't be read looks like an empty one
     enum class Repeated { Last, All }; // which values of a repeated key are kept
-    // Fails with cannotOpenFile.
+    // Fails with cannotOpenFile, or with invalidParameter if a block of the file was lost.
     explicit Ini(const std::filesystem::path &path, Repeated keys = Repeated::Last);
     ~Ini();
 
