@@ -414,7 +414,7 @@ enum {
     VX_LOST_TIMEOUT = 214,
     VX_LOST_OTHER_FORMAT = 224, /* the host of a watched camera has chosen another size or pixel type */
     VX_LOST_DROPPED = 228,      /* on the way from a camera behind the SDK */
-    VX_LOST_TRANSFER = 229,
+    VX_LOST_TRANSFER = 229,     /* on the way; also all but the first of several that were lost at once */
 };
 typedef struct {
     uint32_t total;
@@ -2644,9 +2644,8 @@ VX_API int vx_SaveParameters(uint32_t handle, const char *name);
  * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
  * can't be read or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
  * read switches the sequencer off. Live pictures go on, but are lost while they don't fit the image memories.
- * They take the trigger that is then set, but one without VX_TRIGGER_LIVE only counts from the next capture
- * on. The capture of a single picture ends. A file that the Talvo SDK refuses may have been applied in part.
- */
+ * They take the trigger that is then set; one without VX_TRIGGER_LIVE waits for the next capture. A single
+ * picture on its way ends. A file that the Talvo SDK refuses may have been applied in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {

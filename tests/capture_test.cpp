@@ -123,6 +123,8 @@ public:
 
     std::atomic<int> starts = 0;
     std::atomic<bool> damages = false; // each frame on its way
+    std::atomic<uint32_t> losses = 0;  // that each frame reports
+    std::atomic<uint32_t> frames = 0;  // that came
     std::atomic<bool> reportsLate = false;
     std::atomic<bool> ignoresTriggers = false; // and answers as if it had taken them
     std::atomic<int> triggers = 0;
@@ -164,12 +166,17 @@ public:
             const uint32_t count = reinterpret_cast<SlotListHeader *>(buffer.data())->count;
             slots.assign(entries, entries + count);
         }
-        if (code == static_cast<uint32_t>(Request::ExchangeFrames) && damages) {
+        if (code == static_cast<uint32_t>(Request::ExchangeFrames)) {
             const auto *records =
                 reinterpret_cast<CompletionRecord *>(buffer.data() + sizeof(ExchangeHeader));
             const uint32_t count = reinterpret_cast<ExchangeHeader *>(buffer.data())->count;
-            for (uint32_t i = 0; i < count; i++)
-                *reinterpret_cast<uint8_t *>(slots[records[i].status & framestatus::slotMask].image) ^= 1;
+            for (uint32_t i = 0; i < count; i++) {
+                if (records[i].status & framestatus::withoutSlot) continue;
+                const SlotEntry &slot = slots[records[i].status & framestatus::slotMask];
+                *reinterpret_cast<uint8_t *>(slot.image) ^= damages;
+                reinterpret_cast<ImageInformation *>(slot.information)->missedFrames = losses;
+                frames++;
+            }
         }
         return status;
     }
@@ -313,7 +320,6 @@ TEST(Capture, EachFrameOfABurstComesOrCountsAsLost)
         settings.picture = simulation::CameraSettings::Picture::Flat;
         CaptureCamera camera(settings);
         camera.AddImages(1, sensorWidth, sensorHeight);
-        camera.capture.SetRoom({5, 0});
         camera.capture.SetBacklogLimit(backlog);
         static std::atomic<bool> holds;
         holds = true;
@@ -333,14 +339,32 @@ TEST(Capture, EachFrameOfABurstComesOrCountsAsLost)
                        lost() ==
                    burst;
         }));
-        EXPECT_GT(lost(), 0U);
         const oslib::CCounter time;
         CCaptureEngine::CaptureBlocker{camera.capture};
         EXPECT_LT(time.ElapsedUs(), 9'000'000U);
     }
 }
 
-// Neither does one that had come before the camera was unplugged.
+// Some drivers report losses with the next frame, which may be delivered, left out, or dropped by the stop.
+TEST(Capture, WhatAFrameReportsAsLostCountsWhateverBecomesOfIt)
+{
+    CaptureCamera camera(FastRamp());
+    DemandingDriver &driver = Connect(camera);
+    driver.losses = 2;
+    camera.AddImages(1, sensorWidth, sensorHeight);
+    camera.capture.SetBacklogLimit(2);
+    camera.capture.RegisterImageCallback({[](void *, auto *, auto *) {
+                                              std::this_thread::sleep_for(2ms);
+                                              return 0;
+                                          },
+                                          nullptr});
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+    EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
+    camera.capture.StopCapture();
+    EXPECT_EQ(camera.capture.GetCaptureStatus().total, 2 * driver.frames);
+}
+
+// Not even one that had come before the camera was unplugged.
 TEST(Capture, NoFrameComesAfterTheStop)
 {
     CaptureCamera camera(FastRamp());

@@ -36,7 +36,7 @@ inline constexpr uint32_t slotMask = 0xFFFFFF;
 inline constexpr uint32_t transferFailure = 1u << 29;
 inline constexpr uint32_t anotherLost = 1 << 8, mostLost = 0xFFFF; // frames, counted in bits 8-23
 inline constexpr uint32_t requestComplete = 1u << 30;
-inline constexpr uint32_t error = 1u << 31; // class in bits 0-7; it stands for a frame, too
+inline constexpr uint32_t error = 1u << 31; // class in bits 0-7; stands for one frame more
 inline constexpr uint32_t withoutSlot = error | transferFailure; // either bit: no frame comes with the record
 inline constexpr uint32_t oneLost = transferFailure | anotherLost;
 inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178,
@@ -57,7 +57,7 @@ struct ImageNotice {
 
 struct CompletionRecord {
     uint32_t status;  // bits 0-23 slot; framestatus above
-    uint32_t request; // 0: it has none, as a frame that was lost before a single one
+    uint32_t request; // 0: it answers none, as a frame that was lost while a single one is awaited
     ImageNotice notice;
     // How many lost frames a record without a slot counts, besides that of an error.
     uint32_t Lost() const

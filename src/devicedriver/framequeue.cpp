@@ -153,14 +153,15 @@ void FrameQueue::Return(Slot &slot)
     changed.notify_all();
 }
 
-void FrameQueue::Fail(uint32_t status, uint32_t request)
+bool FrameQueue::Fail(uint32_t status, uint32_t request)
 {
     {
         std::lock_guard lock(mutex);
-        if (notices.size() < slots.size() || status & framestatus::requestComplete)
-            notices.push_back({status, request, {}});
+        if (notices.size() >= slots.size() && !(status & framestatus::requestComplete)) return false;
+        notices.push_back({status, request, {}});
     }
     completed->Set();
+    return true;
 }
 
 void FrameQueue::Notify(const CompletionRecord &notice)

@@ -42,11 +42,13 @@ public:
     void Return(Slot &slot); // unfilled
     // Reports a failure that has no slot, after the frames that are finished. It never waits: while the
     // library doesn't listen, only as many are kept as there are slots, and one that completes a request.
-    void Fail(uint32_t status, uint32_t request);
+    // False: it wasn't kept.
+    bool Fail(uint32_t status, uint32_t request);
     // Reports an image that stays in the camera. That takes no slot, but waits while the library has as many
     // notices to fetch as there are slots.
     void Notify(const CompletionRecord &notice);
-    // Reports a frame that found no slot. Those that are lost one after the other share a record.
+    // Reports a frame that never came into a slot. Those that are lost one after the other share a record.
+    // With request 0 it answers none: a single frame is still to come.
     void Lose(uint32_t request);
     struct Use {
         uint32_t slots, taken; // all, and those that aren't free

@@ -155,8 +155,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
         return kept ? OnImageKept(record) : OnFailure(record);
     }
     if (!last && backlogLimit && pool.WaitingFrames() > backlogLimit) {
-        // A trailer counts on: the next frame reports what this one would have.
-        const uint32_t missed = delivery.sequencerTrailer ? 0 : completion.slot->information->missedFrames;
+        const uint32_t missed = MissedBefore(*completion.slot);
         Arrive(record.request, 1 + missed);
         if (missed) CodeOf([&] { OnFrameLost(VX_LOST_TRANSFER, missed); });
         CodeOf([&] { pool.GiveBack(completion); });
@@ -209,8 +208,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     }
     // If this fails because the camera has just gone, the frame is still delivered.
     CodeOf([this] { control.ApplyPendingTimeouts(); });
-    if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(VX_LOST_TRANSFER, information.missedFrames);
+    if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (control.TriggerCode()) RaiseEvent(CaptureEvent::Triggered);
     RaiseEvent(CaptureEvent::FrameArrived);
     return Convert(slot, information);
@@ -323,6 +322,13 @@ void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &i
     information.secondCounter = seconds.Advance(trailer.secondCounter);
 }
 
+// The frames that a frame reports as lost, though it is itself left out. The trailer's counter runs on, so
+// there the next frame reports them.
+uint32_t FrameThread::MissedBefore(const CImgMemPool::Slot &slot) const
+{
+    return delivery.sequencerTrailer ? 0 : slot.information->missedFrames;
+}
+
 void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInformation &information,
                                   const Image &target) const
 {
@@ -413,10 +419,12 @@ void FrameThread::Discard()
         CodeOf([&] { // giving back fails when the camera went
             const CompletionRecord &record = completion->record;
             cameraImages.OnRecord(record); // kept images and lost frames still count
-            if (completion->slot)
+            if (completion->slot) {
+                RecordCaptureError(VX_LOST_TRANSFER, MissedBefore(*completion->slot));
                 pool.GiveBack(*completion);
-            else if (ClassOf(record.status) != requestRefused)
+            } else if (ClassOf(record.status) != requestRefused) {
                 RecordCaptureError(ClassOf(record.status), record.Lost());
+            }
         });
 }
 

@@ -148,6 +148,7 @@ private:
                                            const Image &target) const;
     bool IsDamaged(const CImgMemPool::Slot &slot) const;
     void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
+    uint32_t MissedBefore(const CImgMemPool::Slot &slot) const;
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;
     void Arrive(uint32_t request, uint32_t frames = 1);

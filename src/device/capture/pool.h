@@ -47,8 +47,8 @@ public:
     void Fetch() { Exchange(nullptr); }
     bool HasCompleted() const { return next < completed.size(); }
     size_t SlotCount() const { return slots.size(); }
-    size_t WaitingFrames() const;   // that have come
-    size_t CompletedFrames() const; // with those that were lost
+    size_t WaitingFrames() const;   // that have come and were not taken yet
+    size_t CompletedFrames() const; // these, and those reported as lost
     std::optional<Completion> Take();
     void GiveBack(const Completion &completion) { Exchange(&completion.record); }
 

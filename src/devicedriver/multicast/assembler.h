@@ -10,7 +10,7 @@ namespace multicast {
 class FrameSink {
 public:
     virtual ~FrameSink() = default;
-    // For the next frame: the same room until a frame is delivered or lost. Empty: there is none.
+    // For the next frame: the same room until a frame is delivered. Empty: there is none.
     virtual std::span<uint8_t> Room() = 0;
     virtual void Deliver(const FrameInformation &frame) = 0;
     virtual void OnLost() = 0;

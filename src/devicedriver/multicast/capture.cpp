@@ -67,12 +67,8 @@ void Capture::Deliver(const FrameInformation &frame)
 
 void Capture::OnLost()
 {
-    const uint32_t request = asked.single ? 0 : asked.number; // a single frame is still to come
     frames++;
-    if (slot)
-        queue.Finish(*std::exchange(slot, nullptr), framestatus::oneLost, request);
-    else
-        queue.Lose(request);
+    queue.Lose(asked.single ? 0 : asked.number); // a single frame is still to come
 }
 
 void Capture::OnOtherFormat()

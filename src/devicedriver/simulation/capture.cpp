@@ -146,12 +146,13 @@ bool Capture::Send(Event event)
     // A sensor doesn't wait: without a free slot its frame is lost.
     FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || asked.single || event == Event::Timeout);
     busy = framesOfTrigger > 0 || asked.single; // which takes no second trigger while its frame is drawn
-    if (!slot && !stopping) {
+    if (!slot) {
+        if (stopping) return false;
         frames++;
-        queue.Lose(asked.number);
         camera.EndFrame();
+        queue.Lose(asked.number);
+        return false;
     }
-    if (!slot) return false;
     if (event == Event::Timeout)
         Finish(*slot, framestatus::timedOut);
     else

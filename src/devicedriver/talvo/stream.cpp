@@ -59,7 +59,7 @@ void Stream::OpenDataStream()
     const auto descriptor = Get<Handle>(api.Device_GetDataStream, features->Owner(), uint64_t(0));
     stream = Own(Get<Handle>(api.DataStreamDescriptor_OpenDataStream, descriptor), api.DataStream_Destruct,
                  features);
-    losses = {};
+    atStart = {};
     CodeOf([this] {
         const Features own(Get<Handle>(api.DataStream_ToModule, stream.get()), stream);
         dropped = own.GaugeOf("StreamDroppedFrameCount");
@@ -177,7 +177,8 @@ bool Stream::HasRoomForFrames()
 
 void Stream::StartCamera()
 {
-    losses = CountLosses(); // they are counted on from start to start
+    atStart = CountLosses();
+    reported = 0;
     Call(api.DataStream_StartAcquisition, stream.get(), usualWay, asked.single ? 1 : UINT64_MAX);
     grabbing = true;
     stopsItself =
@@ -326,29 +327,27 @@ ImageInformation Stream::Describe(Handle buffer) const
     return information;
 }
 
-// A count that can't be read stays as it was.
+// A count that can't be read is that of the start.
 Stream::Losses Stream::CountLosses() const
 {
     uint64_t underruns = 0;
     const bool known = CallQuietly(api.DataStream_GetNumUnderruns, stream.get(), &underruns);
-    return {dropped.Read(losses.dropped), known ? underruns : losses.underruns};
+    return {dropped.Read(atStart.dropped), known ? underruns : atStart.underruns};
 }
 
-// Before the first frame they would end a call that waits for it. The SDK may count a frame that found no
-// slot as dropped, too.
+// Before the first frame they would end a call that waits for it. A frame that found no slot may count as
+// dropped, too, so the larger count holds. What the queue doesn't keep is reported after the next frame.
 void Stream::ReportLosses()
 {
     if (first) return;
-    const Losses before = std::exchange(losses, CountLosses());
-    const auto report = [this](uint32_t error, int64_t frames) {
-        constexpr int64_t most = framestatus::mostLost;
-        if (frames > 0)
-            queue.Fail(error + framestatus::anotherLost * static_cast<uint32_t>(std::min(frames - 1, most)),
-                       asked.number);
-    };
-    const int64_t droppedNow = std::max<int64_t>(losses.dropped - before.dropped, 0);
-    report(framestatus::droppedInTransit, droppedNow);
-    report(framestatus::noFreeSlot, static_cast<int64_t>(losses.underruns - before.underruns) - droppedNow);
+    const Losses now = CountLosses();
+    const int64_t droppedFrames = now.dropped - atStart.dropped,
+                  underruns = static_cast<int64_t>(now.underruns - atStart.underruns);
+    const int64_t lost = std::max(droppedFrames, underruns) - reported;
+    if (lost <= 0) return;
+    const auto further = static_cast<uint32_t>(std::min<int64_t>(lost - 1, framestatus::mostLost));
+    const uint32_t error = droppedFrames > reported ? framestatus::droppedInTransit : framestatus::noFreeSlot;
+    if (queue.Fail(error | further << 8, asked.number)) reported += 1 + further;
 }
 
 } // namespace talvo

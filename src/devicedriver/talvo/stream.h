@@ -58,7 +58,7 @@ private:
     void Deliver(Handle buffer);
     devicedriver::ImageInformation Describe(Handle buffer) const;
     Losses CountLosses() const;
-    void ReportLosses(); // since the last report
+    void ReportLosses();
 
     Camera &camera;
     std::shared_ptr<Features> features;
@@ -72,14 +72,15 @@ private:
     std::vector<Handle> announced; // a slot's `content` is its place here, from 1
     bool hungry = false;           // from Begin to End
 
-    // Until then the library held all slots, so that no frame could come.
+    // When the library last held all slots: until then no frame could come.
     std::atomic<oslib::Clock::time_point> fed{};
 
     // While the thread runs, only it uses these.
     bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
     bool stopsItself = false;             // the camera, after a single frame
     bool starting = false; // it may be late with the first frame, unless that waits for a trigger
-    Losses losses;
+    Losses atStart;
+    int64_t reported = 0; // lost frames, since the start
 };
 
 } // namespace talvo
