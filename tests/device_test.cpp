@@ -603,7 +603,8 @@ TEST_F(Device, ComesBackToAForkedChild)
         for (uint32_t own : {2 | VX_BY_DEVICE_ID, 2001 | VX_BY_DEVICE_ID}) { // the other is behind the SDK
             if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
             Watch(own, VX_EVENT_RECONNECTED);
-            Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
+            // Fails if the camera is unplugged before the call returns.
+            CodeOf([&] { Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own))); });
             if (Await(own, VX_EVENT_RECONNECTED) != 0) ::_exit(1);
         }
         ::_exit(0);
