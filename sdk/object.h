@@ -2,7 +2,9 @@
 #pragma once
 #include "devicedriver/talvo/entries.h"
 #include <condition_variable>
+#include <memory>
 #include <mutex>
+#include <pthread.h>
 #include <unordered_map>
 
 namespace standin {
@@ -29,6 +31,12 @@ struct World {
     uintptr_t handles = 0;
 };
 inline World &world = *new World;
+// A fork waits for the lock, so that the child finds it free. There, no thread awaits a frame any more.
+inline const int forks = ::pthread_atfork([] { world.mutex.lock(); }, [] { world.mutex.unlock(); },
+                                          [] {
+                                              std::construct_at(&world.changed);
+                                              world.mutex.unlock();
+                                          });
 
 // A handle is a number that no other object ever gets, so a dead handle is always noticed.
 class Object {
