@@ -596,6 +596,8 @@ TEST_F(Device, ComesBackToAForkedChild)
     Connect("[Camera1]\n[Camera2]\nUnplug=2\n[Camera3]\nBoard=0xE1\nSensor=19\nUnplug=2\n");
     CLibrary::Instance().talvoCompatibility = 1;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0); // the parent watches its cameras
+    Watch(handle, VX_EVENT_UNPLUGGED);
+    const std::jthread waiting([this] { Await(handle, VX_EVENT_UNPLUGGED); }); // to the camera's end
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     const pid_t child = ::fork();
     if (child == 0) {
@@ -612,6 +614,7 @@ TEST_F(Device, ComesBackToAForkedChild)
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
 bool Blocks(const std::filesystem::path &thread, int signal)

@@ -3,6 +3,7 @@
 #include "core/insidecall.h"
 #include "core/log.h"
 #include "core/settings.h"
+#include "oslib/perprocess.h"
 #include <pthread.h>
 #include <utility>
 
@@ -13,12 +14,22 @@ namespace {
 std::atomic<int> generation = 0;
 [[maybe_unused]] const int isCounting = ::pthread_atfork(nullptr, nullptr, [] { generation++; });
 
+// A forked child inherits the slots, but not these: threads of its parent may have held them.
+struct Locks {
+    std::mutex table;                                     // guards the device of every slot
+    std::array<FairMutex, CLibrary::maxHandle + 1> calls; // held by an application's call from start to end
+};
+
+Locks &TheLocks()
+{
+    return oslib::PerProcess([] { return new Locks; });
+}
+
 } // namespace
 
 CLibrary &CLibrary::Instance()
 {
-    static CLibrary &library = *new CLibrary;
-    return library;
+    return oslib::Once([] { return new CLibrary; });
 }
 
 CLibrary::CLibrary()
@@ -38,13 +49,13 @@ CLibrary::CLibrary()
 std::shared_ptr<CDevice> CLibrary::GetDevice(int handle)
 {
     if (handle < 1 || handle > maxHandle || slots[handle].generation != generation) return {};
-    std::lock_guard lock(table);
+    std::lock_guard lock(TheLocks().table);
     return slots[handle].device;
 }
 
 int CLibrary::Add(std::shared_ptr<CDevice> device)
 {
-    std::lock_guard lock(table);
+    std::lock_guard lock(TheLocks().table);
     for (int handle = 1; handle <= maxHandle; handle++)
         if (!slots[handle].device) {
             slots[handle].device = std::move(device);
@@ -56,17 +67,17 @@ int CLibrary::Add(std::shared_ptr<CDevice> device)
 
 std::shared_ptr<CDevice> CLibrary::Remove(int handle)
 {
-    std::lock_guard lock(table);
+    std::lock_guard lock(TheLocks().table);
     return std::exchange(slots[handle].device, nullptr);
 }
 
 void CLibrary::Abandon() { generation++; }
 
-CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handle])
+CameraApiLock::CameraApiLock(int handle) : calls(TheLocks().calls[handle])
 {
     {
         const MayBeCancelled mayBeCancelled;
-        Require(slot.api.Take(InsideCallback::WaitLimit()), error::accessDenied);
+        Require(calls.Take(InsideCallback::WaitLimit()), error::accessDenied);
     }
     device = CLibrary::Instance().GetDevice(handle);
 }

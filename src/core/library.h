@@ -35,9 +35,7 @@ public:
     std::atomic<void (*)()> closeCameras = nullptr;
 
 private:
-    friend class CameraApiLock;
     struct Slot {
-        FairMutex api; // held by an application's call from its start to its end
         // Which process opened the camera. A forked child inherits the cameras of its parent without
         // their threads, and perhaps with locks that nobody will release: for the child they don't exist.
         std::atomic<int> generation = 0;
@@ -46,7 +44,6 @@ private:
 
     CLibrary();
 
-    std::mutex table; // guards the device of every slot
     std::array<Slot, maxHandle + 1> slots;
 };
 
@@ -54,7 +51,7 @@ private:
 class CameraApiLock {
 public:
     explicit CameraApiLock(int handle);
-    ~CameraApiLock() { slot.api.Release(); }
+    ~CameraApiLock() { calls.Release(); }
     CameraApiLock(const CameraApiLock &) = delete;
 
     explicit operator bool() const { return device != nullptr; }
@@ -62,6 +59,6 @@ public:
     CDevice *operator->() const { return device.get(); }
 
 private:
-    CLibrary::Slot &slot;
+    FairMutex &calls;
     std::shared_ptr<CDevice> device;
 };

@@ -1,6 +1,7 @@
 #include "core/settings.h"
 #include "core/errors.h"
 #include "oslib/files.h"
+#include "oslib/perprocess.h"
 #include "oslib/user.h"
 #include <algorithm>
 #include <charconv>
@@ -14,10 +15,6 @@
 
 namespace settings {
 namespace {
-
-// One thread of this process writes at a time. The lock file, which keeps other processes away, can't be had
-// in every folder.
-std::mutex writing;
 
 std::filesystem::path Path(File file)
 {
@@ -77,7 +74,9 @@ std::optional<uint32_t> ReadDword(const char *key) { return NumberOf(ReadString(
 void Write(const Changes &changes, const char *section, File file)
 {
     const std::filesystem::path path = Path(file);
-    std::lock_guard lock(writing);
+    // One thread of this process writes at a time. The lock file, which keeps other processes away, can't be
+    // had in every folder.
+    std::lock_guard lock(oslib::PerProcess([] { return new std::mutex; }));
     std::filesystem::create_directories(Folder());
     // A file of its own: a lock on the settings' file would be lost when that is replaced.
     const oslib::FileLock others(Folder() / "lock");

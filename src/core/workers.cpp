@@ -120,8 +120,7 @@ private:
 
 int WorkerCount()
 {
-    static const int workers = std::min(oslib::Processors(), maxWorkers);
-    return workers;
+    return oslib::Once([] { return new const int(std::min(oslib::Processors(), maxWorkers)); });
 }
 
 void InParallel(int count, const std::function<void(int, int)> &work)

@@ -2,6 +2,7 @@
 #include "core/errors.h"
 #include "core/insidecall.h"
 #include "core/longwait.h"
+#include "oslib/perprocess.h"
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -11,9 +12,14 @@
 namespace {
 
 // One lock for all events, so that one wait can span those of the library and of several cameras.
-std::mutex guard;
-// Never destroyed, as threads may still wait when the process ends.
-std::condition_variable &changed = *new std::condition_variable;
+std::mutex &Guard()
+{
+    return oslib::PerProcess([] { return new std::mutex; });
+}
+std::condition_variable &Changed()
+{
+    return oslib::PerProcess([] { return new std::condition_variable; });
+}
 
 void SetEvent(UserEvent &event)
 {
@@ -32,82 +38,82 @@ uint32_t Take(UserEvent &event)
 void UserEventManager::CloseAll()
 {
     {
-        std::lock_guard lock(guard);
+        std::lock_guard lock(Guard());
         for (const auto &[id, event] : events) event->closed = true;
         events.clear();
     }
-    changed.notify_all();
+    Changed().notify_all();
 }
 
 void UserEventManager::Init(uint32_t id, bool manualReset, bool isSet)
 {
     auto event = std::make_shared<UserEvent>(id, manualReset, isSet);
     {
-        std::lock_guard lock(guard);
+        std::lock_guard lock(Guard());
         std::swap(events[id], event);
         if (event) event->closed = true;
     }
-    changed.notify_all();
+    Changed().notify_all();
 }
 
 void UserEventManager::Exit(uint32_t id)
 {
     {
-        std::lock_guard lock(guard);
+        std::lock_guard lock(Guard());
         const auto place = events.find(id);
         Require(place != events.end(), error::unspecified);
         place->second->closed = true;
         events.erase(place);
     }
-    changed.notify_all();
+    Changed().notify_all();
 }
 
 void UserEventManager::Signal(uint32_t id)
 {
     {
-        std::lock_guard lock(guard);
+        std::lock_guard lock(Guard());
         const auto place = events.find(id);
         if (place == events.end() || !place->second->enabled) return;
         SetEvent(*place->second);
     }
-    changed.notify_all();
+    Changed().notify_all();
 }
 
 bool UserEventManager::IsEnabled(uint32_t id) const
 {
     const auto event = Find(id);
-    std::lock_guard lock(guard);
+    std::lock_guard lock(Guard());
     return event && event->enabled;
 }
 
 std::shared_ptr<UserEvent> UserEventManager::Find(uint32_t id) const
 {
-    std::lock_guard lock(guard);
+    std::lock_guard lock(Guard());
     const auto place = events.find(id);
     return place == events.end() ? nullptr : place->second;
 }
 
 void EnableUserEvents(const UserEvents &events, bool on)
 {
-    std::lock_guard lock(guard);
+    std::lock_guard lock(Guard());
     for (const auto &event : events) event->enabled = on;
 }
 
 void SetUserEvents(const UserEvents &events)
 {
     {
-        std::lock_guard lock(guard);
+        std::lock_guard lock(Guard());
         for (const auto &event : events) {
             Require(event->enabled);
             SetEvent(*event);
         }
     }
-    changed.notify_all();
+    Changed().notify_all();
 }
 
 void ResetUserEvents(const UserEvents &events)
 {
-    std::lock_guard lock(guard);
+    std::lock_guard lock(Guard());
     for (const auto &event : events) {
         Require(event->enabled);
         event->isSet = false;
@@ -125,8 +131,8 @@ Awaited WaitForUserEvents(const UserEvents &events, bool all, uint32_t limitMs)
     const auto over = [&] { return done() || std::ranges::any_of(events, isClosed); };
     const auto limit =
         limitMs == UINT32_MAX ? std::nullopt : std::optional(std::chrono::milliseconds(limitMs));
-    std::unique_lock lock(guard);
-    if (!LongWait(changed, lock, limit, over) && !CallbackOfCamera::IsClosing())
+    std::unique_lock lock(Guard());
+    if (!LongWait(Changed(), lock, limit, over) && !CallbackOfCamera::IsClosing())
         throw KEMErrorException(error::timeout); // Fail would write it into the log of failures
     Require(done(), error::aborted);
     if (!all) {

@@ -1,5 +1,6 @@
 #include "device/renderer/curve.h"
 #include "core/errors.h"
+#include "oslib/perprocess.h"
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -110,8 +111,7 @@ Curve Curve::Preset(uint32_t number)
 
 const std::shared_ptr<const Curve> &Curve::Straight()
 {
-    static const auto &straight = *new auto(std::make_shared<const Curve>(Preset(VX_CURVE_STRAIGHT)));
-    return straight;
+    return oslib::Once([] { return new auto(std::make_shared<const Curve>(Preset(VX_CURVE_STRAIGHT))); });
 }
 
 Curve Curve::FromRecord(const VxCurve &record)

@@ -1,5 +1,6 @@
 #include "device/renderer/instructionsets.h"
 #include "core/settings.h"
+#include "oslib/perprocess.h"
 #include <algorithm>
 
 namespace renderer {
@@ -27,14 +28,13 @@ std::span<const InstructionSet> InstructionSets()
 
 const InstructionSet &CurrentInstructionSet()
 {
-    static const InstructionSet &set = []() -> const InstructionSet & {
+    return oslib::Once([] {
         const uint32_t setting = settings::ReadDword("ForceSimdInstructionSet").value_or(11);
         const auto sets = InstructionSets();
         const auto above =
             std::ranges::find_if(sets, [=](const InstructionSet &one) { return one.setting > setting; });
-        return *(above - 1);
-    }();
-    return set;
+        return &*(above - 1);
+    });
 }
 
 } // namespace renderer

@@ -1,12 +1,12 @@
 #include "device/unopened/settingsblock.h"
 #include "device/cameralist.h"
+#include "oslib/perprocess.h"
 
 using devicedriver::memoryMap, devicedriver::SettingsBlock;
 
 namespace {
 
 constexpr devicedriver::MemoryPlace place = memoryMap.settings;
-std::mutex changing;
 
 } // namespace
 
@@ -22,7 +22,7 @@ SettingsBlock ReadSettingsBlock(uint32_t deviceId)
 
 void ChangeSettingsBlock(uint32_t deviceId, const std::function<void(SettingsBlock &)> &change)
 {
-    std::lock_guard lock(changing);
+    std::lock_guard lock(oslib::PerProcess([] { return new std::mutex; }));
     SettingsBlock block = ReadSettingsBlock(deviceId);
     change(block);
     CCameraList::Instance().WriteMemory(deviceId, place.area, place.offset, BytesOf(block));

@@ -1,6 +1,7 @@
 #include "devicedriver/simulation/settings.h"
 #include "core/settings.h"
 #include "formats/sensors.h"
+#include "oslib/perprocess.h"
 #include "oslib/udp.h"
 #include <algorithm>
 #include <cstdio>
@@ -168,9 +169,8 @@ Description ReadDescription()
 void ReportProblem(const std::string &problem)
 {
     // Never destroyed: cameras may run until the process has ended.
-    static auto &reporting = *new std::mutex;
-    static auto &reported = *new std::set<std::string>;
-    std::lock_guard lock(reporting);
+    std::lock_guard lock(oslib::PerProcess([] { return new std::mutex; }));
+    auto &reported = oslib::Once([] { return new std::set<std::string>; });
     if (reported.insert(problem).second) std::fprintf(stderr, "simulation.ini: %s\n", problem.c_str());
 }
 

@@ -1,5 +1,6 @@
 // The registers of the AD9895: their widths and names.
 #include "device/sensor/ccd/ad9895.h"
+#include "oslib/perprocess.h"
 #include <map>
 #include <string>
 
@@ -109,8 +110,7 @@ struct Map {
 
 const Map &TheMap()
 {
-    static const Map &map = *new Map; // cameras are closed after the end of main
-    return map;
+    return oslib::Once([] { return new const Map; }); // cameras are closed after the end of main
 }
 
 } // namespace
