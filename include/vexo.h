@@ -174,7 +174,8 @@ VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
  * no open camera, such as vx_DeviceInfo, don't count, nor do a few others whose comments say so. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
-/* 1: the failures that count for vx_GetError are printed on standard error, for all cameras; 0: none. */
+/* 1: the failures that count for vx_GetError are printed on standard error, for all cameras, and so are calls
+ * with an invalid handle; 0: nothing is. */
 VX_API int vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
@@ -199,7 +200,8 @@ typedef struct {
     uint32_t master_gain, red_gain, green_gain, blue_gain; /* 1: the sensor has it */
     uint32_t global_shutter;
     uint16_t pixel_size; /* 1/100 micrometre */
-    /* 0 red, 1 green, 2 blue, 255 none. Below green comes red; behind the Talvo SDK it can be blue. */
+    /* 0 red, 1 green, 2 blue, 255 none. The pixel below a green one is red; behind the Talvo SDK it may be
+     * blue. */
     uint8_t upper_left_color;
     uint8_t reserved2[13];
 } VxSensorInfo;
@@ -414,7 +416,7 @@ enum {
     VX_LOST_TIMEOUT = 214,
     VX_LOST_OTHER_FORMAT = 224, /* the host of a watched camera has chosen another size or pixel type */
     VX_LOST_DROPPED = 228,      /* on the way from a camera behind the SDK */
-    VX_LOST_TRANSFER = 229,     /* on the way; also all but the first of several that were lost at once */
+    VX_LOST_TRANSFER = 229,     /* on the way; of several lost at once for another reason, all but one */
 };
 typedef struct {
     uint32_t total;
@@ -512,7 +514,7 @@ enum {
     VX_IMAGE_QUEUE_EXIT = 1,
     VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
     VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
-    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: pictures and losses that wait */
+    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: pictures and reports of losses that wait */
     VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures that wait */
     VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
 };
@@ -648,7 +650,8 @@ VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 /* Shows at once what was written into the layer's memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
 /* How often the library shows by itself what was written into the layer's memory: every 20 to 1999 ms, at
- * first every 40. Any other number means 20. Each live picture shows it, too. */
+ * first every 40. Any other number means 20. The time only counts without live pictures: each of those
+ * shows the layer, too. */
 VX_API int vx_SetDDUpdateTime(uint32_t handle, int32_t milliseconds);
 /* Enables the layer. It is seen while it is both enabled and shown, as it is at first. */
 VX_API int vx_EnableDDOverlay(uint32_t handle);
@@ -1254,8 +1257,8 @@ VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int3
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 enum { VX_GAIN_QUERY_BOOST = 0x8008, VX_GAIN_QUERY_BOOST_SUPPORTED = 2 };
-/* Switches a further stage of gain on (1) or off (0). It makes pictures 1.5 to 4 times as bright, which
- * vx_SetHWGainFactor doesn't count. */
+/* Switches a further stage of gain on (1) or off (0). It makes pictures 1.5 to 4 times as bright;
+ * vx_SetHWGainFactor doesn't count that. */
 VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
 enum { VX_BLACK_LEVEL_AUTOMATIC = 1, VX_BLACK_LEVEL_OFFSET = 2 };
@@ -1450,15 +1453,15 @@ enum {
 };
 enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 /* grey if the colour gains are 0 */ };
 /* Makes one pixel of several neighbours, and switches subsampling off. VX_QUERY returns the mode in force:
- * some cameras use one factor both ways. */
+ * some cameras use one factor both ways. The picture may lie beside its area, as with vx_SetRopEffect. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. 1519: the clock is too slow. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
 /* Mirrors the pictures to come: one of these, both added, or 0. VX_QUERY returns them. The raw samples of a
- * colour sensor may begin with another colour then. With some sensors a mirrored or binned picture lies
- * up to 7 pixels beside its area. */
+ * colour sensor may begin with another colour then. With some sensors the picture then lies up to 7
+ * pixels beside its area. */
 VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 
 typedef struct {
@@ -2017,9 +2020,10 @@ enum {
     VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
     VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
     VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; also clusters, in a mode that finds them */
-    /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame: convert
-     * them before you store them. An area begins at 0 there, and CMOSIS sensors send their last line first.
-     * The list of the clusters isn't sorted, and may name a pixel more than once. */
+    /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame. The
+     * other lists want places on the sensor: add the place of the area's first pixel, and with CMOSIS sensors
+     * count the lines from the last one, as they send that first. The list of the clusters isn't sorted, and
+     * may name a pixel more than once. */
     VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
     VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
     VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
@@ -2644,8 +2648,8 @@ VX_API int vx_SaveParameters(uint32_t handle, const char *name);
  * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
  * can't be read or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
  * read switches the sequencer off. Live pictures go on, but are lost while they don't fit the image memories.
- * They take the trigger that is then set; one without VX_TRIGGER_LIVE waits for the next capture. A single
- * picture on its way ends. A file that the Talvo SDK refuses may have been applied in part. */
+ * They go on with the loaded trigger; one that can't be live only counts from the next capture on. The
+ * capture of a single picture ends. A file that the Talvo SDK refuses may have been applied in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {
@@ -2716,7 +2720,7 @@ VX_API int vx_WriteEEPROMEx(uint32_t handle, uint32_t area, int32_t address, con
 
 enum { VX_CONTENT_READ = 1, VX_CONTENT_WRITE = 2, VX_CONTENT_GET_SIZE = 3 /* uint32_t; needs a handle */ };
 /* For service tools: any memory area by the driver's number, up to 64 KiB at a time. The camera may be
- * closed: handle, or device id with VX_BY_DEVICE_ID; behind the Talvo SDK only by handle. */
+ * closed, except behind the Talvo SDK: then pass its device id with VX_BY_DEVICE_ID in place of a handle. */
 VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uint32_t offset, void *buffer,
                          uint32_t count);
 
@@ -2820,8 +2824,8 @@ typedef struct {
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {
-    /* The frame as the camera sends it, which may be changed: mostly the sensor's samples, a byte each, or 16
-     * bits each in colour modes of more than 8 bits a sample. */
+    /* The frame as the camera sends it; the function may change it. Mostly these are the sensor's samples: a
+     * byte each, or 16 bits in colour modes of more than 8 bits a sample. */
     void *source;
     uint64_t source_bytes;
     void *target; /* the image memory that it will be converted into */

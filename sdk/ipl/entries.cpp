@@ -5,6 +5,7 @@
 #include <any>
 #include <map>
 #include <mutex>
+#include <pthread.h>
 
 using namespace standin;
 using namespace talvo::ipl;
@@ -30,6 +31,9 @@ struct Library {
     PlannedFailure failure;
 };
 Library &library = *new Library;
+// A fork waits for the lock, so that the child finds it free.
+const int forks = ::pthread_atfork([] { library.mutex.lock(); }, [] { library.mutex.unlock(); },
+                                   [] { library.mutex.unlock(); });
 
 int32_t Answer(std::string_view entry, const auto &body)
 {

@@ -1,4 +1,4 @@
-// The one library object: the handle table with its locks, and the switches of the whole process.
+// The one library object: the handle table, and the switches of the whole process.
 #pragma once
 #include "core/fairmutex.h"
 #include <array>

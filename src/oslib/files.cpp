@@ -41,7 +41,7 @@ std::string UnusedName(const std::filesystem::path &path)
 
 // Whether a new file may take the place of the old one. If something is mounted there it can't; and if the
 // file has other names (hard links), those would keep the old content. A file that has lost its only name
-// was replaced just now, by somebody who saves the same.
+// was replaced just now, when somebody else saved it.
 bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
 {
     std::error_code none;

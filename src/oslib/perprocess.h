@@ -1,6 +1,6 @@
-// Objects that are made on first use, also in a forked child. That has none of its parent's threads, and
-// perhaps locks that nobody will release. A function's static variable has such a lock, too: if another
-// thread of the parent was initialising it, the child waits for ever.
+// Objects that are made on first use. A forked child has none of its parent's threads, so a lock that one of
+// them held is never released there. A function's static variable has such a lock, too: if one of them was
+// just initialising it, the child waits for ever. Use these for all that takes time to make.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -31,7 +31,8 @@ private:
     });
 };
 
-// What `make` has made on the first call from this place; it is never destroyed. A forked child inherits it.
+// What `make` has made on the first call from this place; it is never destroyed. A forked child inherits
+// it, perhaps in the middle of a change: what a lock guards doesn't belong here.
 template <class Make> auto &Once(Make make) { return Made<Make, true>::Get(make); }
 
 // The same for what has threads, connections or locks: a forked child makes an object of its own.

@@ -82,9 +82,9 @@ void CDevice::AdoptCameraSettings(const std::function<void(Settings &)> &load)
     };
     capture.EndSinglePicture();
     CCaptureEngine::CaptureBlocker blocker(capture);
-    Settings next = GetSettings();
+    Settings next = GetSettings(); // with the trigger that was chosen for the next capture
     capture.ChangeAll([&] {
-        const Settings before = GetSettings(); // with the trigger in force, even if another one was chosen
+        const Settings before = GetSettings(); // with the one in force
         ChangeOrUndo(
             [&] {
                 load(next);

@@ -119,7 +119,7 @@ template <class Value> void HotPixels::Change(Value &member, Value next)
 // Frames are repaired here even if the board does it, too: it may have room for only a part of the list.
 void HotPixels::UpdateRepairs()
 {
-    static const std::optional<List> none;
+    const std::optional<List> none;
     const List list = (settings.mode & VX_HOTPIXEL_BY_CAMERA_LIST ? cameraList
                        : settings.mode & VX_HOTPIXEL_BY_USER_LIST ? userList
                                                                   : none)

@@ -15,7 +15,7 @@ std::span<const InstructionSet> InstructionSets()
         {"AVX-512", 11, &avx512Loops, 64},
     };
     // How many sets processor and operating system support, as the compiler's own function finds out.
-    static const size_t count = [] {
+    const size_t count = [] {
         const bool sse41 = __builtin_cpu_supports("sse4.1");
         const bool avx2 = sse41 && __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") &&
                           __builtin_cpu_supports("bmi2");

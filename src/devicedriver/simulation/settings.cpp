@@ -168,10 +168,13 @@ Description ReadDescription()
 
 void ReportProblem(const std::string &problem)
 {
-    // Never destroyed: cameras may run until the process has ended.
-    std::lock_guard lock(oslib::PerProcess([] { return new std::mutex; }));
-    auto &reported = oslib::Once([] { return new std::set<std::string>; });
-    if (reported.insert(problem).second) std::fprintf(stderr, "simulation.ini: %s\n", problem.c_str());
+    struct Reports {
+        std::mutex mutex;
+        std::set<std::string> known;
+    };
+    auto &[mutex, known] = oslib::PerProcess([] { return new Reports; });
+    std::lock_guard lock(mutex);
+    if (known.insert(problem).second) std::fprintf(stderr, "simulation.ini: %s\n", problem.c_str());
 }
 
 } // namespace simulation

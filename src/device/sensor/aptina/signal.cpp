@@ -1,5 +1,6 @@
 // Gains, black level and test images of the Aptina 1590.
 #include "device/sensor/aptina/aptina.h"
+#include "oslib/perprocess.h"
 #include <algorithm>
 #include <cmath>
 
@@ -68,7 +69,7 @@ double ColorFactor(int gain) { return 1 + 0.03 * gain; }
 
 uint16_t AptinaSensor::GainWord(int gain) const
 {
-    static const GainSteps mipiSteps = MipiSteps();
+    const GainSteps &mipiSteps = oslib::Once([] { return new const GainSteps(MipiSteps()); });
     return (mipi ? mipiSteps : lvdsSteps)[std::clamp(gain, 0, 100)];
 }
 
