@@ -414,18 +414,26 @@ void FrameThread::Discard()
         });
     }
     const Rest rest(*this, true);
-    CodeOf([this] { pool.Fetch(); });
-    while (const auto completion = pool.Take())
-        CodeOf([&] { // giving back fails when the camera went
-            const CompletionRecord &record = completion->record;
-            cameraImages.OnRecord(record); // kept images and lost frames still count
-            if (completion->slot) {
-                RecordCaptureError(VX_LOST_TRANSFER, MissedBefore(*completion->slot));
-                pool.GiveBack(*completion);
-            } else if (ClassOf(record.status) != requestRefused) {
-                RecordCaptureError(ClassOf(record.status), record.Lost());
-            }
-        });
+    KEM_RETURN_CODE code;
+    do {
+        while (const auto completion = pool.Take()) CodeOf([&] { Drop(*completion); });
+        code = CodeOf([this] { pool.Fetch(); });
+    } while (pool.HasCompleted());
+    // No stop has reached a camera that went. Without slots its driver can't finish another frame.
+    if (code == error::noCamera) pool.Withdraw();
+}
+
+// Kept images and lost frames still count.
+void FrameThread::Drop(const CImgMemPool::Completion &completion)
+{
+    const CompletionRecord &record = completion.record;
+    cameraImages.OnRecord(record);
+    if (completion.slot) {
+        RecordCaptureError(VX_LOST_TRANSFER, MissedBefore(*completion.slot));
+        pool.GiveBack(completion);
+    } else if (ClassOf(record.status) != requestRefused) {
+        RecordCaptureError(ClassOf(record.status), record.Lost());
+    }
 }
 
 void FrameThread::BeginRequest()

@@ -135,6 +135,7 @@ private:
 
     void Run();
     void Handle(const CImgMemPool::Completion &completion);
+    void Drop(const CImgMemPool::Completion &completion);
     void OnImageKept(const devicedriver::CompletionRecord &record);
     void OnFailure(const devicedriver::CompletionRecord &record);
     Outcome Deliver(const CImgMemPool::Completion &completion);
