@@ -227,9 +227,11 @@ TEST_P(AutomaticsOf, PeakWhiteIsWhatCorrectionAndCurveMakeOfTheMostLight)
     ASSERT_EQ(vx_SetSaturation(handle, 20, 20), 0);
     EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
     constexpr uint32_t own = VX_COLOR_CORRECTION_USER | VX_COLOR_CORRECTION_WITH_MATRIX;
-    double darker[] = {0.5, 0, 0, 0, 0.5, 0, 0, 0, 0.5};
-    ASSERT_EQ(vx_SetColorCorrection(handle, own, darker), 0);
-    EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
+    for (const double others : {0.5, 1.0}) {
+        double darker[] = {others, 0, 0, 0, others, 0, 0, 0, 0.5};
+        ASSERT_EQ(vx_SetColorCorrection(handle, own, darker), 0);
+        EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain) << others;
+    }
     ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OFF, nullptr), 0);
     SetCurve({0.7, 0.7, 0.7});
     EXPECT_NEAR(FindPeakWhite(), plain, 0.15 * plain);
@@ -812,7 +814,7 @@ TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
         std::vector<uint32_t> bins(clipped.Largest() + 1);
         clipped.Count(white, bins);
         EXPECT_EQ(bins.back(), 99U * height) << colorMode;
-        const Window negative(picture, RectOf(66, 30, 500, 500), {.negative = true, .fullLight = 0});
+        const Window negative(picture, RectOf(66, 30, 500, 500), {.negative = true, .fullLight = {}});
         negative.Count(white, bins);
         EXPECT_EQ(bins.front(), 99U * height) << colorMode;
         EXPECT_EQ(negative.CountWhite(white), 0U) << colorMode;

@@ -54,7 +54,7 @@ std::optional<PeakWhite::Measurement> PeakWhite::Evaluate(const Image &picture,
     if (seen.excess > 0 || IsRight(seen)) return seen;
 
     // Too dark: which value would have to become white? Only this takes histograms.
-    const uint32_t white = window.White();
+    const uint32_t white = window.White(one.value_or(Window::mean));
     thread_local std::array<std::vector<uint32_t>, Window::mean + 1> histograms;
     const auto bins = [](int which) -> auto & { return histograms[static_cast<size_t>(which)]; };
     for (int which = one.value_or(0); which <= one.value_or(2); which++) {
@@ -62,9 +62,12 @@ std::optional<PeakWhite::Measurement> PeakWhite::Evaluate(const Image &picture,
         window.Count(which, bins(which));
         std::partial_sum(bins(which).rbegin(), bins(which).rend(), bins(which).rbegin());
     }
-    for (uint32_t value = white - 1; value > 0; value--)
-        if (shareOf([&](int which) { return bins(which)[value]; }) >= reference)
-            return Measurement{seen.excess, double(white) / value};
+    for (uint32_t value = white - 1; value > 0; value--) {
+        const auto countOf = [&](int which) { // rounded up, so that black never counts
+            return bins(which)[(value * window.White(which) + white - 1) / white];
+        };
+        if (shareOf(countOf) >= reference) return Measurement{seen.excess, double(white) / value};
+    }
     return Measurement{seen.excess, 2};
 }
 

@@ -11,8 +11,12 @@ Window::Window(const Image &picture, const std::optional<Rect> &area, const Rend
     : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
       pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
 {
-    const double level = rendering.negative ? 1 - rendering.fullLight : rendering.fullLight;
-    white = std::max(static_cast<uint32_t>(level * Largest()), 1U);
+    std::ranges::transform(rendering.fullLight, white.begin(), [&](double light) {
+        return std::max(static_cast<uint32_t>((rendering.negative ? 1 - light : light) * Largest()), 1U);
+    });
+    if (layout.Components() == 1) // grey may be made of all three colours
+        white.fill(std::min({white[0], white[1], white[2]}));
+    white[mean] = (white[0] + white[1] + white[2]) / 3;
     if (rendering.negative) flip = Largest();
     const Rect &whole = picture.frame.area;
     if (layout.family == PixelLayout::None || layout.family == PixelLayout::Jpeg) return;
@@ -162,16 +166,20 @@ template <class Element, class IsWhite> uint64_t Window::CountElements(int chann
 
 template <class Element> uint64_t Window::CountWhiteElements(int channel) const
 {
-    const auto all = static_cast<Element>(Largest()), turned = static_cast<Element>(all ^ flip),
-               max = static_cast<Element>(all - white);
-    if (white == all && !flip) // the usual case needs no comparisons
+    const auto all = static_cast<Element>(Largest()), flipped = static_cast<Element>(flip);
+    if (White(channel) == all && !flip) // the usual case needs no comparisons
         return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
             return Element(red & green & blue & all) == all;
         });
-    // Vector instructions find the largest of three faster than the smallest.
-    const auto missing = [=](Element value) { return static_cast<Element>((value & all) ^ turned); };
+    const auto leastOf = [&](int which) {
+        return static_cast<Element>(White(channel == mean ? which : channel));
+    };
+    const std::array least{leastOf(0), leastOf(1), leastOf(2)};
+    const auto reaches = [=](Element element, Element white) { // as a number: && would cost the vectors
+        return static_cast<Element>(static_cast<Element>((element & all) ^ flipped) >= white);
+    };
     return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
-        return std::max({missing(red), missing(green), missing(blue)}) <= max;
+        return reaches(red, least[0]) & reaches(green, least[1]) & reaches(blue, least[2]);
     });
 }
 
@@ -181,7 +189,7 @@ uint64_t Window::CountWhite(int channel) const
         return layout.elementBytes == 1 ? CountWhiteElements<uint8_t>(channel)
                                         : CountWhiteElements<uint16_t>(channel);
     uint64_t count = 0;
-    ForValues(channel, [&count, white = white](uint32_t value) { count += value >= white; });
+    ForValues(channel, [&count, white = White(channel)](uint32_t value) { count += value >= white; });
     return count;
 }
 

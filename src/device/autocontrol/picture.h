@@ -26,10 +26,10 @@ public:
     std::optional<Means> Sample() const;
 
     // CountWhite and Count look at each pixel of a grey or colour picture: at one channel, or at the mean.
-    // In a negative picture values count from the other end.
+    // In a negative picture values count from the other end. White is the least value that counts as white.
     static constexpr int mean = 3;
     uint32_t Largest() const { return (1U << layout.bits[layout.Components() > 1]) - 1; }
-    uint32_t White() const { return white; } // the least value that is white
+    uint32_t White(int channel) const { return white[static_cast<size_t>(channel)]; }
     uint64_t CountWhite(int channel) const;
     // Adds one for each pixel to the bin of its value; there are Largest() + 1 bins.
     void Count(int channel, std::span<uint32_t> bins) const;
@@ -46,7 +46,8 @@ private:
     int width = 0, height = 0;
     bool oddColumn = false;
     size_t pixelBytes, pitch, planeBytes = 0;
-    uint32_t white, flip = 0; // flip: the bits that a negative picture has the other way round
+    std::array<uint32_t, mean + 1> white;
+    uint32_t flip = 0; // the bits that a negative picture has the other way round
 };
 
 } // namespace autocontrol

@@ -20,7 +20,7 @@ enum class State : uint32_t {
 // What has happened to the levels of a picture since the sensor took them.
 struct Rendering {
     bool negative = false;                            // a curve falls: more light makes a picture darker
-    double fullLight = 1;                             // what the most light becomes, 0 to 1
+    std::array<double, 3> fullLight{1, 1, 1};         // what the most light becomes in each colour, 0 to 1
     renderer::Matrix correction = renderer::identity; // it has mixed the colours
     bool operator==(const Rendering &) const = default;
 };

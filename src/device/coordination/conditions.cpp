@@ -24,17 +24,15 @@ autocontrol::Rendering RenderingOf(const renderer::Toning &toning, uint32_t tabl
         levels[color] = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
         falls &= channel.back() < channel.front();
     }
-    // A corrected colour is the sum of three products, each of them rounded.
+    // A corrected colour is the sum of three rounded products: of 8 bits, white may become 253.
     const double rounding = correction == renderer::identity ? 0 : 2 / 255.0;
-    double least = 1, most = 0;
-    for (size_t row = 0; row < correction.size(); row += levels.size()) {
-        const double level = std::inner_product(levels.begin(), levels.end(), &correction[row], 0.0);
-        most = std::max(most, level);
-        if (level > rounding) least = std::min(least, level); // a curve may leave colours out
+    autocontrol::Rendering made{.negative = falls, .correction = correction};
+    for (size_t color = 0; color < levels.size(); color++) {
+        const double level = std::inner_product(levels.begin(), levels.end(), &correction[3 * color], 0.0);
+        if (falls || level > rounding) // a curve may leave colours out
+            made.fullLight[color] = std::clamp(level + (falls ? rounding : -rounding), 0.0, 1.0);
     }
-    return {.negative = falls,
-            .fullLight = std::clamp(falls ? most + rounding : least - rounding, 0.0, 1.0),
-            .correction = correction};
+    return made;
 }
 
 } // namespace
@@ -58,7 +56,7 @@ void CDevice::UpdateConditions()
     const formats::PixelLayout &layout = formats::LayoutOf(shown);
     const renderer::Toning toning = // the conversion leaves raw samples alone
         layout.raw ? renderer::Toning() : colors.curve.ForConversion();
-    const renderer::Matrix correction = // grey pictures are weighed from the colours as they are
+    const renderer::Matrix correction = // grey pictures are made from uncorrected colours
         autocontrol::HasColors(shown) ? colors.correction.Current() : renderer::identity;
     const VxLutSupport &tables = colors.curve.GetPlan().support;
     next.pictures = toning != renderer::Toning()
