@@ -316,6 +316,25 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
 }
 
+TEST_P(BothModules, ANewFormatFitsTheRunningCaptureAndTheNext)
+{
+    OpenSmall();
+    const int wrongMode = CodeFor(error::captureMode);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), wrongMode);
+    EXPECT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, wide), Either(0, wrongMode));
+    ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, vga), 0);
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
+
+    // This capture waits for a still that nobody takes.
+    CLibrary::Instance().GetDevice(static_cast<int>(handle))->capture.FreezeVideo(VX_DONT_WAIT);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    EXPECT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), wrongMode);
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
+    Take();
+}
+
 TEST_P(BothModules, HaveTheirCurvesInTheConversion)
 {
     OpenSmall("Picture=flat:90\n");

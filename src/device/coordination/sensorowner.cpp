@@ -16,6 +16,7 @@ public:
     uint32_t Converter() const override { return capture.GetConverter(); }
     formats::PixelType PixelType() const override { return capture.GetPixelType(); }
     uint32_t TriggerMode() const override { return capture.GetTriggerMode(); }
+    uint32_t ChosenTriggerMode() const override { return capture.GetChosenTrigger().mode; }
     bool TakesPlainTriggers() const override
     {
         return capture.GetFramesPerTrigger() == 1 && capture.triggerInput.GetDebounceMode() == 0;

@@ -12,6 +12,8 @@ public:
 
     // Lays out what holds the images. While frames go on, only place and mirroring can have changed.
     virtual void SetPicture(const PictureGeometry &picture) = 0;
+    // The mode for the next capture. The one that runs may still have another.
+    virtual uint32_t ChosenTriggerMode() const { return TriggerMode(); }
     virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, without debouncing
     virtual void SetTriggerTimes(const TriggerTimes &) {}
     virtual void EndTriggerDelay() {}             // the sensor takes no delay at present

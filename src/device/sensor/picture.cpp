@@ -198,6 +198,13 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Sc
         next.measuring = {};
         if (GetModule() && !GetModule()->offers.keepsZoom) next.module.zoom = 1;
     };
+    // The next capture must be able to show the picture, too.
+    const bool triggered = owner.ChosenTriggerMode() != VX_TRIGGER_OFF;
+    if (triggered != wanted.triggered)
+        chip->CheckEdit([&](Setup &next) {
+            change(next);
+            next.triggered = triggered;
+        });
     chip->Edit(change, Frames::Stop);
 }
 
