@@ -2719,8 +2719,8 @@ VX_API int vx_WriteEEPROMEx(uint32_t handle, uint32_t area, int32_t address, con
                             uint32_t key);
 
 enum { VX_CONTENT_READ = 1, VX_CONTENT_WRITE = 2, VX_CONTENT_GET_SIZE = 3 /* uint32_t; needs a handle */ };
-/* For service tools: any memory area by the driver's number, up to 64 KiB at a time. The camera may be
- * closed, except behind the Talvo SDK: then pass its device id with VX_BY_DEVICE_ID in place of a handle. */
+/* For service tools: any memory area by the driver's number, up to 64 KiB at a time. A closed camera
+ * is named by its device id with VX_BY_DEVICE_ID; behind the Talvo SDK the camera has to be open. */
 VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uint32_t offset, void *buffer,
                          uint32_t count);
 

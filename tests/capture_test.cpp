@@ -381,6 +381,8 @@ TEST(Capture, NoFrameComesAfterTheStop)
     const uint32_t frames = camera.CountOf(CaptureEvent::FrameArrived);
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(camera.CountOf(CaptureEvent::FrameArrived), frames);
+    // What only the library has to do still works.
+    EXPECT_EQ(CodeOf([&] { camera.capture.SetColorMode(VX_CM_BGR8_PACKED, VX_CONVERTER_NORMAL); }), 0);
 }
 
 // An application acts in the moment when something is reported to it.

@@ -420,7 +420,7 @@ void FrameThread::Discard()
         code = CodeOf([this] { pool.Fetch(); });
     } while (pool.HasCompleted());
     // No stop has reached a camera that went. Without slots its driver can't finish another frame.
-    if (code == error::noCamera) pool.Withdraw();
+    if (code == error::noCamera) pool.TakeBack();
 }
 
 // Kept images and lost frames still count.

@@ -94,10 +94,15 @@ void CImgMemPool::Reserve(size_t bytes)
 void CImgMemPool::Withdraw() noexcept
 {
     if (!announced) return;
-    CodeOf([this] { SendSlots(Request::WithdrawSlots); });
+    TakeBack();
     announced = false;
     completed.clear();
     next = 0;
+}
+
+void CImgMemPool::TakeBack() noexcept
+{
+    CodeOf([this] { SendSlots(Request::WithdrawSlots); });
 }
 
 // Allocates nothing: even when there is no memory left, the driver has to let go of the slots.

@@ -42,6 +42,8 @@ public:
     // Call it before each capture. Until the first one the memory is untouched, and so costs nothing.
     void Use();
     void Withdraw() noexcept;
+    // For a camera that went, whose driver would still fill slots. The layout stays until the next set-up.
+    void TakeBack() noexcept;
     size_t DropCompletions(); // returns how many frames are lost by it
 
     void Fetch() { Exchange(nullptr); }
