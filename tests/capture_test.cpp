@@ -33,6 +33,16 @@ KEM_RETURN_CODE Live(CaptureCamera &camera, uint32_t wait)
     return CodeOf([&] { camera.capture.CaptureVideo(wait); });
 }
 
+// From now on the application needs a while for each frame.
+void TakeTime(CaptureCamera &camera)
+{
+    const auto sleep = [](void *, auto *, auto *) {
+        std::this_thread::sleep_for(5ms);
+        return 0;
+    };
+    camera.capture.RegisterImageCallback({sleep, nullptr});
+}
+
 // The sample that the ramp has at a place of the sensor.
 uint8_t Ramp(int x, int y, uint64_t frame) { return static_cast<uint8_t>(x + 2 * y + frame); }
 
@@ -302,11 +312,7 @@ TEST(Capture, LeavesFramesOutWhenTooManyWait)
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
     camera.capture.SetBacklogLimit(2);
-    camera.capture.RegisterImageCallback({[](void *, auto *, auto *) {
-                                              std::this_thread::sleep_for(2ms);
-                                              return 0;
-                                          },
-                                          nullptr});
+    TakeTime(camera);
     ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
 }
@@ -353,11 +359,7 @@ TEST(Capture, WhatAFrameReportsAsLostCountsWhateverBecomesOfIt)
     driver.losses = 2;
     camera.AddImages(1, sensorWidth, sensorHeight);
     camera.capture.SetBacklogLimit(2);
-    camera.capture.RegisterImageCallback({[](void *, auto *, auto *) {
-                                              std::this_thread::sleep_for(2ms);
-                                              return 0;
-                                          },
-                                          nullptr});
+    TakeTime(camera);
     ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
     camera.capture.StopCapture();
@@ -369,11 +371,7 @@ TEST(Capture, NoFrameComesAfterTheStop)
 {
     CaptureCamera camera(FastRamp());
     camera.AddImages(1, sensorWidth, sensorHeight);
-    camera.capture.RegisterImageCallback({[](void *, auto *, auto *) {
-                                              std::this_thread::sleep_for(5ms);
-                                              return 0;
-                                          },
-                                          nullptr});
+    TakeTime(camera);
     ASSERT_EQ(Live(camera, VX_WAIT), 0);
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::Frame) > 5; }));
     camera.simulated->Unplug();

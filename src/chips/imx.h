@@ -42,7 +42,7 @@ struct RegisterPlaces {
     uint16_t reduction = 0;          // bits 0 and 4 subsampling, 1 and 5 binning: vertical and horizontal
     uint16_t mirror = 0;             // bit 0 up-down, bit 1 left-right
     uint16_t shutter, exposure = 0;  // the line at which the exposure begins, and the lines that it takes
-    uint8_t linesToExposure = 0;     // from the line in the shutter's register to the exposure
+    uint8_t linesToExposure = 0;     // between the shutter's line and the exposure; `exposure` counts them
     double exposureOffset = 0.01373; // ms that an exposure is longer than its lines
     uint16_t gain, digitalGain = 0, blackLevel;
     uint8_t gainRegisters = 2, gainStep = 1; // 0.1 dB

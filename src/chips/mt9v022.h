@@ -50,7 +50,7 @@ enum : uint8_t {
     highestShutter = 0xBD,
 };
 
-// An exposure is a line longer than the shutter's rows, but ends so many clocks early.
+// An exposure lasts a row more than the shutter's register says, less these clocks.
 inline constexpr int earlyClocks = 255;
 
 // What the codes of the gain amplify by. From 32 on their last bit doesn't count.

@@ -70,7 +70,7 @@ void LoadInitialSet(CDevice &camera)
 {
     const uint32_t number = InitialSet();
     if (!number) return;
-    if (HasUserSets(camera)) return usersets::AdoptInitial(camera, number);
+    if (HasUserSets(camera)) return usersets::AdoptInitial(camera);
     LoadStored(camera, number == 1 ? bothSlots : secondSlot);
 }
 

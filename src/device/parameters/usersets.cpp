@@ -54,12 +54,10 @@ void Load(CDevice &camera, uint32_t number)
 }
 
 // The colour mode stays as each opening sets it: the camera's pixel format may stand for several.
-void AdoptInitial(CDevice &camera, uint32_t number)
+void AdoptInitial(CDevice &camera)
 {
-    const auto features = camera.driver.GetFeatures();
-    Require(HasUserSet(*features, number), error::notSupported);
     CDevice::Settings next = camera.GetSettings();
-    ReadTriggerAndFlash(camera, *features, next);
+    ReadTriggerAndFlash(camera, *camera.driver.GetFeatures(), next);
     camera.Apply(std::move(next));
 }
 

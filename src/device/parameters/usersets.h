@@ -12,7 +12,7 @@ namespace usersets {
 bool Has(const talvo::Features &features, uint32_t number);
 void Load(CDevice &camera, uint32_t number);
 // Takes over trigger delay and flash of the set that the camera has loaded at its opening.
-void AdoptInitial(CDevice &camera, uint32_t number);
+void AdoptInitial(CDevice &camera);
 void Save(CDevice &camera, uint32_t number);
 
 void LoadFile(CDevice &camera, const std::filesystem::path &name);

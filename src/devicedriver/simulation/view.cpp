@@ -124,8 +124,8 @@ private:
         return line.data();
     }
 
-    // A window may begin before the sensor. Its first pixels see what is as far inside, through the same
-    // filter.
+    // A window may begin before the sensor. There it sees the scene mirrored at the sensor's edge, so that
+    // each pixel keeps its filter.
     static int Inside(int place, int size) { return std::min(std::abs(place), size - 1); }
 
     const uint16_t *SceneRow(int row, double time, std::vector<uint16_t> &copy) const
