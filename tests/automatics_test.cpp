@@ -78,15 +78,15 @@ protected:
         return sum / (width * height);
     }
     double Brightness() { return (Mean(0) + Mean(1) + Mean(2)) / 3; }
-    double FindPeakWhite() // the exposure
+    double FindPeakWhite(uint32_t channel = VX_PEAK_ALL_COLORS, int pictures = 60) // the exposure
     {
         VxPeakWhite peak{};
         peak.version = 1;
         EXPECT_EQ(Call(VX_AUTO_PEAK_GET, peak), 0);
-        peak.skip = 0;
+        peak.skip = 0, peak.channel = channel;
         EXPECT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
         EXPECT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
-        EXPECT_TRUE(TakeUntil(60, [&] { return !Settings().automatics.peakWhite.mode; }));
+        EXPECT_TRUE(TakeUntil(pictures, [&] { return !Settings().automatics.peakWhite.mode; }));
         return Settings().sensor.exposure;
     }
     void SetCurve(std::array<double, 3> ends) // of straight lines for red, green and blue
@@ -243,6 +243,38 @@ TEST_P(AutomaticsOf, PeakWhiteIsWhatCorrectionAndCurveMakeOfTheMostLight)
     peak.longest_exposure = plain / 2;
     ASSERT_EQ(Call(VX_AUTO_PEAK_SET, peak), 0);
     EXPECT_NEAR(FindPeakWhite(), plain / 2, 0.05 * plain);
+}
+
+// With few bits a colour, white must be met to the level. With many, the search must not creep.
+TEST_F(Automatics, PeakWhiteIsFoundAsSoonWithAColorCorrectionInEveryDepth)
+{
+    Start("Light=5 4 2.7\n");
+    struct { // both matrices make white darker, and the first one mixes the colours
+        uint32_t channel;
+        double matrix[9];
+    } cases[] = {{VX_PEAK_ALL_COLORS, {0.68, -0.2, -0.08, -0.12, 0.64, -0.12, 0.02, -0.26, 0.64}},
+                 {VX_PEAK_RED, {0.4, 0, 0, 0, 0.4, 0, 0, 0, 0.4}}};
+    for (const auto &[mode, bits] : {std::pair<int, int>(VX_CM_BGR5_PACKED, 16),
+                                     {VX_CM_BGR565_PACKED, 16},
+                                     {VX_CM_BGR8_PACKED, 24},
+                                     {VX_CM_BGR10_UNPACKED, 48},
+                                     {VX_CM_BGR12_UNPACKED, 48}}) {
+        ASSERT_EQ(vx_SetColorMode(handle, mode) |
+                      vx_AllocImageMem(handle, width, height, bits, &pixels, &id) |
+                      vx_SetActiveImageMem(handle, pixels, id),
+                  0);
+        for (auto &[channel, matrix] : cases) {
+            SCOPED_TRACE(testing::Message() << mode << ' ' << channel);
+            const auto findWith = [&](uint32_t correction) {
+                EXPECT_EQ(vx_SetColorCorrection(handle, correction, correction ? matrix : nullptr), 0);
+                EXPECT_EQ(vx_SetExposureTime(handle, 0.3, nullptr), 0);
+                return FindPeakWhite(channel, 40);
+            };
+            const double plain = findWith(VX_COLOR_CORRECTION_OFF);
+            EXPECT_NEAR(findWith(VX_COLOR_CORRECTION_USER | VX_COLOR_CORRECTION_WITH_MATRIX), plain,
+                        0.08 * plain);
+        }
+    }
 }
 
 TEST_F(Automatics, PeakWhiteOfAMonoSensorGoesByTheCurveOfRed)

@@ -7,13 +7,31 @@ namespace autocontrol {
 using formats::Component;
 using formats::PixelLayout;
 
+namespace {
+
+// Gives a value more bits, which repeat its upper ones, or cuts off lower ones.
+constexpr uint32_t Rescaled(uint32_t value, int from, int to)
+{
+    return from < to ? value << (to - from) | value >> (2 * from - to) : value >> (from - to);
+}
+
+} // namespace
+
 Window::Window(const Image &picture, const std::optional<Rect> &area, const Rendering &rendering)
     : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
       pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
 {
-    std::ranges::transform(rendering.fullLight, white.begin(), [&](double light) {
-        return std::max(static_cast<uint32_t>((rendering.negative ? 1 - light : light) * Largest()), 1U);
-    });
+    // A corrected colour is the sum of three rounded products, so white may lack two of the sensor's levels.
+    // Only then does the colour get the picture's bits.
+    const int bits = formats::ModeOf(colorMode).SampleBits();
+    const int lacking = rendering.correction == renderer::identity ? 0 : 2;
+    for (int color = 0; color < mean; color++) {
+        const double light = rendering.fullLight[color];
+        const double level = (rendering.negative ? 1 - light : light) * ((1 << bits) - 1) - lacking;
+        const int own = ComponentOf(color).bits;
+        const uint32_t written = Rescaled(static_cast<uint32_t>(std::max(level, 0.0)), bits, own);
+        white[color] = std::max(Rescaled(written, own, Bits()), 1U);
+    }
     if (layout.Components() == 1) // grey may be made of all three colours
         white.fill(std::min({white[0], white[1], white[2]}));
     white[mean] = (white[0] + white[1] + white[2]) / 3;
@@ -119,15 +137,23 @@ template <class Visit> void Window::ForValues(int channel, Visit visit) const
     // Five bits beside a green of six are widened.
     const auto reader = [this](int which) {
         const Component component = ComponentOf(which);
-        const bool narrow = 1U << component.bits <= Largest();
-        return [=, flip = flip](const uint8_t *pixel) {
+        return [=, narrow = component.bits < Bits(), flip = flip](const uint8_t *pixel) {
             const uint32_t value = component.Of(pixel);
-            return (narrow ? value << 1 | value >> 4 : value) ^ flip;
+            return (narrow ? Rescaled(value, 5, 6) : value) ^ flip;
         };
     };
     if (channel != mean) return all(reader(channel));
-    all([red = reader(0), green = reader(1), blue = reader(2)](const uint8_t *pixel) {
-        return (red(pixel) + green(pixel) + blue(pixel)) / 3;
+    const auto average = [&](auto readerOf) {
+        all([red = readerOf(0), green = readerOf(1), blue = readerOf(2)](const uint8_t *pixel) {
+            return (red(pixel) + green(pixel) + blue(pixel)) / 3;
+        });
+    };
+    if (White(mean) == Largest()) return average(reader);
+    // A colour above its white must not make up for another.
+    average([&](int which) {
+        return [read = reader(which), most = White(which)](const uint8_t *pixel) {
+            return std::min(read(pixel), most);
+        };
     });
 }
 

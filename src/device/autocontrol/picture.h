@@ -28,13 +28,14 @@ public:
     // CountWhite and Count look at each pixel of a grey or colour picture: at one channel, or at the mean.
     // In a negative picture values count from the other end. White is the least value that counts as white.
     static constexpr int mean = 3;
-    uint32_t Largest() const { return (1U << layout.bits[layout.Components() > 1]) - 1; }
+    uint32_t Largest() const { return (1U << Bits()) - 1; }
     uint32_t White(int channel) const { return white[static_cast<size_t>(channel)]; }
     uint64_t CountWhite(int channel) const;
     // Adds one for each pixel to the bin of its value; there are Largest() + 1 bins.
     void Count(int channel, std::span<uint32_t> bins) const;
 
 private:
+    int Bits() const { return layout.bits[layout.Components() > 1]; }
     formats::Component ComponentOf(int channel) const;
     template <class Visit> void ForValues(int channel, Visit visit) const;
     template <class Element, class IsWhite> uint64_t CountElements(int channel, IsWhite isWhiteWith) const;

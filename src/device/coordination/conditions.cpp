@@ -8,29 +8,28 @@
 namespace {
 
 // What a curve, a gamma and a colour correction make of the light. In samples of 8 bits the most light isn't
-// quite at their end. With one table, as for grey pictures of a mono sensor, only the curve of red acts.
+// quite at a curve's end. With one table, as for grey pictures of a mono sensor, only the curve of red acts.
 autocontrol::Rendering RenderingOf(const renderer::Toning &toning, uint32_t tables,
                                    const renderer::Matrix &correction)
 {
     constexpr size_t pieces = renderer::Curve::pieces;
-    constexpr double max = 255 / 256.0, partOfLastPiece = max * pieces - (pieces - 1);
-    if (toning == renderer::Toning() && correction == renderer::identity) return {};
-    const renderer::Curve curve =
-        (toning.curve ? toning.curve : renderer::Curve::Straight())->WithGamma(toning.gamma);
-    bool falls = true;
-    std::array<double, 3> levels;
-    for (size_t color = 0; color < levels.size(); color++) {
-        const renderer::Curve::Channel &channel = curve.channels[tables == 1 ? 0 : color];
-        levels[color] = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
-        falls &= channel.back() < channel.front();
+    constexpr double max = 255 / 256.0, partOfLastPiece = max * pieces - (pieces - 1), least = 2 / 255.0;
+    autocontrol::Rendering made{.correction = correction};
+    std::array<double, 3> levels{1, 1, 1};
+    if (toning != renderer::Toning()) {
+        const renderer::Curve curve =
+            (toning.curve ? toning.curve : renderer::Curve::Straight())->WithGamma(toning.gamma);
+        made.negative = true;
+        for (size_t color = 0; color < levels.size(); color++) {
+            const renderer::Curve::Channel &channel = curve.channels[tables == 1 ? 0 : color];
+            levels[color] = std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece);
+            made.negative &= channel.back() < channel.front();
+        }
     }
-    // A corrected colour is the sum of three rounded products: of 8 bits, white may become 253.
-    const double rounding = correction == renderer::identity ? 0 : 2 / 255.0;
-    autocontrol::Rendering made{.negative = falls, .correction = correction};
     for (size_t color = 0; color < levels.size(); color++) {
         const double level = std::inner_product(levels.begin(), levels.end(), &correction[3 * color], 0.0);
-        if (falls || level > rounding) // a curve may leave colours out
-            made.fullLight[color] = std::clamp(level + (falls ? rounding : -rounding), 0.0, 1.0);
+        if (made.negative || level > least) // a curve may leave colours out
+            made.fullLight[color] = std::clamp(level, 0.0, 1.0);
     }
     return made;
 }
