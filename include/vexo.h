@@ -1661,7 +1661,8 @@ enum {
     VX_AUTO_PEAK_SET_MODE = 10, /* VX_AUTO_OFF, _ON or _ONCE, which ends with VX_EVENT_BRIGHTNESS_DONE */
     VX_AUTO_PEAK_GET_MODE = 11,
     VX_AUTO_PEAK_GET_EVALUATION = 13, /* 1: the mode was set; 2: not yet, or another automatic took over */
-    /* VxPeakWhite, or its older form: 87 bytes, without channel_mode and granularity. */
+    /* VxPeakWhite, or its older form: 87 bytes, without channel_mode and granularity. The shortest exposure
+     * must also be below the longest one that was set before. To go beyond that, first set a longer one. */
     VX_AUTO_PEAK_SET = 14,
     VX_AUTO_PEAK_GET = 15,
     VX_AUTO_PEAK_GET_DEFAULT = 16,

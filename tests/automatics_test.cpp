@@ -663,6 +663,10 @@ TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
     read.version = 1;
     ASSERT_EQ(Call(VX_AUTO_PEAK_GET, read), 0);
     EXPECT_EQ(std::memcmp(&read, &peak, sizeof peak), 0);
+    for (const double longest : {-1.0, 20.0}) { // the first must not keep the second out
+        read.shortest_exposure = 0, read.longest_exposure = longest;
+        EXPECT_EQ(Call(VX_AUTO_PEAK_SET, read), 0) << longest;
+    }
 }
 
 using ThreadsAutomatics = Automatics;

@@ -123,7 +123,7 @@ void SetPeakWhite(CDevice &camera, VxPeakWhite &record)
     Require(record.version == 1);
     camera.automatics.Edit([&](Settings &next) {
         PeakWhite &peak = next.peakWhite;
-        Require(peak.longest == 0 || record.shortest_exposure < peak.longest);
+        Require(peak.longest <= 0 || record.shortest_exposure < peak.longest);
         Require(record.reference <= PeakWhite::all && record.hysteresis <= PeakWhite::all);
         peak.granularity = record.granularity & 0xFF;
         peak.reference = record.reference * peak.Unit();
