@@ -81,7 +81,7 @@ TEST(Paint, StillPaintsWhileTheProcessEnds)
 
 class Painting : public SimulatedCameras {
 protected:
-    Painting() { Connect("[Camera1]\nPicture=ramp\n"); }
+    explicit Painting(const char *camera = "Picture=ramp\n") { Connect(std::string("[Camera1]\n") + camera); }
     ~Painting() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
 
     void Open(uint32_t window, int width = 752, int height = 480)
@@ -254,6 +254,66 @@ TEST_F(ThreadsPainting, LivePicturesFollowTheWindowAndOutlastIt)
     }
     server.CloseWindow(window);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+}
+
+// While one of its pictures is painted into a large window, several others come.
+class FastPainting : public Painting {
+protected:
+    FastPainting() : Painting("Sensor=593\n") {}
+};
+
+TEST_F(FastPainting, LeavesPicturesOutAndIsFinishedWithTheCapture)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr uint32_t mode = VX_RENDER_FIT | VX_RENDER_ROTATE_90;
+    XServer server;
+    const uint32_t window = server.OpenWindow(16000, 720), other = server.OpenWindow(1, 1);
+    Open(window, 720, 540);
+    double rate;
+    ASSERT_EQ(vx_SetPixelClock(handle, 237) | vx_SetFrameRate(handle, 1000, &rate), 0);
+    ASSERT_EQ(vx_SetRenderMode(handle, mode), 0);
+    const auto paint = [&](uint32_t where) {
+        EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(where), mode), 0);
+    };
+    const auto takeLive = [&](uint64_t pictures) {
+        VxImageInfo info{};
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+        ASSERT_TRUE(Soon([&] {
+            return vx_GetImageInfo(handle, id, &info, sizeof info) == 0 && info.frame_number >= pictures;
+        }));
+    };
+    // Other programs may take the processors or the server for a while, so one of several tries has to
+    // succeed.
+    const auto once = [](auto succeeds) {
+        for (int i = 0; i < 10; i++)
+            if (succeeds()) return true;
+        return false;
+    };
+    paint(window); // the first painting takes longer
+    EXPECT_TRUE(once([&] {
+        const auto begin = Clock::now();
+        for (int i = 0; i < 5; i++) paint(window);
+        const auto painted = Clock::now();
+        takeLive(50);
+        const auto taken = Clock::now();
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        return taken - painted < 5 * (painted - begin);
+    }));
+
+    // What the application draws afterwards stays.
+    for (const bool single : {false, true})
+        EXPECT_TRUE(once([&] {
+            takeLive(20);
+            EXPECT_EQ(single ? vx_FreezeVideo(handle, VX_WAIT) : vx_StopLiveVideo(handle, VX_WAIT), 0);
+            for (int i = 0; i < 2; i++) server.Sync(); // the second answer comes after all sent before
+            xcb_clear_area(server.connection, 0, window, 0, 0, 0, 0);
+            server.Sync();
+            paint(other); // after what is still being painted
+            const auto asked =
+                xcb_get_image(server.connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 9, 9, 1, 1, 0xFFFFFF);
+            const auto image = oslib::x11::Own(xcb_get_image_reply(server.connection, asked, nullptr));
+            return std::memcmp(xcb_get_image_data(image.get()), &XServer::background, 3) == 0;
+        })) << single;
 }
 
 // Some window managers hold the server while a window is moved.

@@ -396,7 +396,7 @@ void CDevice::OnPicture(const Image &picture, uint32_t flags,
     });
     if (lens && scene.IsIn(picture.frame)) lens->OnPicture(picture);
     if (sensor->GetModule() && scene.IsIn(picture.frame)) sharpnessProbe.OnPicture(picture, tasks);
-    display.Show(picture);
+    display.Show(picture, capture.HasMoreFrames());
 }
 
 uint32_t CDevice::LensPosition() const

@@ -167,6 +167,7 @@ private:
     void OnCapture(CaptureEvent event, uint32_t detail) override;
     void OnPicture(const Image &picture, uint32_t flags,
                    const renderer::CameraStatistics &byCamera) noexcept override;
+    void AwaitDisplay() override { display.Await(); }
     void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
     uint32_t LensPosition() const override;
     bool RunLocked(const TaskThread::Task &action);

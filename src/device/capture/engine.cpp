@@ -215,6 +215,7 @@ void CCaptureEngine::StopFrames()
     Require(initialized || control.IsInterrupted(), error::unspecified);
     control.Stop();
     frames.Discard();
+    events.AwaitDisplay();
 }
 
 // ---- Blocked captures

@@ -29,8 +29,9 @@ public:
     void ExitCapture() noexcept;
     // Whether the caller is on the frame thread, as in a callback of the application.
     bool IsFrameThread() const { return frames.IsThisThread(); }
-    void AwaitRest() { frames.AwaitRest(); } // before a step that ends deliveries
-    void Interrupt() noexcept;               // the camera went: every wait ends with a time-out. Any thread
+    bool HasMoreFrames() const { return pool.HasCompleted(); } // that wait already; asked by the frame thread
+    void AwaitRest() { frames.AwaitRest(); }                   // before a step that ends deliveries
+    void Interrupt() noexcept; // the camera went: every wait ends with a time-out. Any thread
     const CaptureFacts &Facts() const { return facts; }
     // While an object of this class lives, waits for a frame time out at once; capture goes on. Any thread.
     class NoWaiting {

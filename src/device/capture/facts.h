@@ -48,6 +48,8 @@ public:
     // wait for nothing. The flags (renderer::conversionflags) show what the camera has measured by itself.
     virtual void OnPicture(const Image &picture, uint32_t flags,
                            const renderer::CameraStatistics &byCamera) noexcept = 0;
+    // Called after a single picture, and when capture has stopped: waits until the last picture is shown.
+    virtual void AwaitDisplay() {}
 };
 
 class CaptureEvents : public PictureObserver {

@@ -166,7 +166,10 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     if (const auto code = CodeOf([&] { outcome = Deliver(completion); }))
         outcome = {.code = code, .errorClass = VX_LOST_NOT_CONVERTED};
     CodeOf([&] { pool.GiveBack(completion); });
-    if (last) control.OnRequestComplete(record.request);
+    if (last) {
+        events.AwaitDisplay();
+        control.OnRequestComplete(record.request);
+    }
     CodeOf([&] { Announce(outcome); });
     if (outcome.stolen) EndSteal(*outcome.stolen);
     Publish(record.request, outcome.code); // comes last, so that those who waited find everything done

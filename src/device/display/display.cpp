@@ -94,14 +94,14 @@ void CDisplay::SetLayer(const Layer &next)
 
 // ---- Drawing
 
-void CDisplay::Show(const Image &image) noexcept
+void CDisplay::Show(const Image &image, bool more) noexcept
 {
     std::unique_lock lock(mutex);
     const Settings how = settings;
     const std::shared_ptr<GlView> open = glView;
     lock.unlock();
     if (open) return open->Show(image);
-    CodeOf([&] { painter.Show(image, {window, how.renderMode, how.x, how.y}); });
+    CodeOf([&] { painter.Show(image, {window, how.renderMode, how.x, how.y}, more); });
 }
 
 void CDisplay::Redraw()

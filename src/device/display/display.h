@@ -63,8 +63,9 @@ public:
 
     // ---- Drawing
 
-    void Show(const Image &image) noexcept; // a live picture; from the frame thread
-    void Redraw();                          // the last picture, in modes that keep it
+    void Show(const Image &image, bool more) noexcept; // from the frame thread; more: others wait already
+    void Await() { painter.Await(); }                  // until the last one is in its window
+    void Redraw();                                     // the last picture, in modes that keep it
     // Paints any image into any window or pixmap. The picture is there when the call returns.
     void RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode);
 

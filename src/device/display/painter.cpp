@@ -92,16 +92,20 @@ void Log(uint32_t window, const std::string &line)
 struct Painter::Easel {
     void Run();
     void PaintNext(const Job &job);
+    void Await(std::unique_lock<std::mutex> &lock);
 
     std::mutex drawing; // guards the screen, even while that waits for the server
     oslib::Screen screen{Log};
 
     std::mutex mutex; // guards what follows
     std::condition_variable changed;
-    std::optional<Image> next; // the newest live picture, until it is painted
-    Job job;                   // for that picture
-    std::vector<uint8_t> copy; // its pixels, if the frame thread has gone on
+    std::optional<Image> next;   // the newest live picture, until it is painted
+    Job job;                     // for that picture
+    std::vector<uint8_t> copy;   // its pixels, if the frame thread has gone on
+    std::vector<uint8_t> inWork; // such a copy while it is painted; for the painting thread alone
     bool started = false, busy = false, ending = false;
+    bool painting = false; // busy without the server
+    bool held = false;     // busy, but the server hasn't answered for a moment
 };
 
 Painter::Painter() : easel(std::make_shared<Easel>()) {}
@@ -125,23 +129,37 @@ void Painter::Render(const Image &image, const Job &job)
     screen.Select(job.drawable); // the server answers when the picture is there
 }
 
-void Painter::Show(const Image &image, const Job &job)
+void Painter::Show(const Image &image, const Job &job, bool more)
 {
     if (!job.drawable || !Draws(job.renderMode)) return;
     Easel &e = *easel;
     std::unique_lock lock(e.mutex);
+    // The first painting takes long, as it needs new memory.
+    const bool late = more || e.next || e.busy || !e.started;
     if (!e.started) oslib::StartThread([kept = easel] { kept->Run(); }).detach();
     e.started = true;
-    const bool late = e.busy;
     e.next = image;
     e.job = job;
     e.changed.notify_all();
-    if (!late) e.changed.wait_for(lock, moment, [&] { return !e.next && !e.busy; });
+    if (!late) e.Await(lock);
     if (!e.next) return;
     e.next.reset(); // unless there is memory for a copy
     e.copy.assign(image.pixels, image.pixels + image.bytes);
     e.next = image;
     e.next->pixels = e.copy.data();
+}
+
+void Painter::Await()
+{
+    std::unique_lock lock(easel->mutex);
+    easel->Await(lock);
+}
+
+// While a picture is painted straight from its image memory, this doesn't return.
+void Painter::Easel::Await(std::unique_lock<std::mutex> &lock)
+{
+    const auto done = [this] { return !next && !busy; };
+    while (!done() && !held) held = !changed.wait_for(lock, moment, done) && !painting;
 }
 
 void Painter::Easel::Run()
@@ -157,8 +175,8 @@ void Painter::Easel::Run()
         if (std::exchange(last, code) != code && code != error::none)
             WriteTrace(displayLog, "Window 0x%X: painting failed: %s", now.drawable, ErrorText(code));
         lock.lock();
-        busy = false;
-        if (code != error::none) next.reset();
+        if (code != error::none && !painting) next.reset(); // one that came during another's painting stays
+        busy = painting = held = false;
         changed.notify_all();
     }
 }
@@ -171,7 +189,12 @@ void Painter::Easel::PaintNext(const Job &now)
     std::unique_lock lock(mutex);
     if (ending || job != now) return;
     const auto image = std::exchange(next, std::nullopt);
+    std::swap(copy, inWork); // the image's pixels stay where they are
+    painting = true;
+    lock.unlock();
     const auto place = window && image ? Paint(screen, *image, now, *window) : std::nullopt;
+    lock.lock();
+    painting = false;
     lock.unlock();
     if (place) screen.Put(place->x, place->y);
 }
