@@ -542,7 +542,8 @@ enum {
 };
 
 /* Writes the picture that was captured last to a file. Type is one of VX_FILE_...; quality is 1 to 100 for
- * JPEG; for PNG, 20 compresses most, 100 is fastest, and 1 to 19 don't compress. 0 means 75. */
+ * JPEG; for PNG, 20 compresses most, 100 is fastest, and 1 to 19 don't compress. 0 means 75. In the display
+ * modes that OpenGL draws, a new size empties the picture: VX_NO_IMAGE_MEMORY until the next one comes. */
 VX_API int vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
 /* As vx_SaveImageEx, for the picture of an image memory. */
 VX_API int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,

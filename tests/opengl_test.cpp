@@ -103,7 +103,10 @@ TEST_F(OpenGl, EachModeFollowsAreaAndWindow)
         Open(mode);
         EXPECT_TRUE(ShowsRamp());
         SetArea(128, 32);
+        const auto save = [&] { return vx_SaveImageEx(handle, (folder + "/a.bmp").c_str(), VX_FILE_BMP, 0); };
+        EXPECT_EQ(save(), VX_NO_IMAGE_MEMORY); // the old picture has gone
         Freeze();
+        EXPECT_EQ(save(), 0);
         EXPECT_TRUE(ShowsRamp());
         for (const int size : {50, 200}) { // without a new frame
             server.Resize(window, size, size);

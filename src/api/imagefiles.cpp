@@ -31,7 +31,9 @@ void SaveImage(CDevice &camera, int id, const Path &path, uint32_t type, uint32_
     CheckName(path, error::aborted);
     std::error_code unknown;
     Require(is_directory(absolute(path).parent_path(), unknown), error::pathNotFound);
-    imagefile::Save(camera.images.Find(id).value(), static_cast<Type>(type), path, quality);
+    const Image image = camera.images.Find(id).value();
+    Require(!image.own || image.frame.colorMode, error::noActiveImage); // another size has emptied it
+    imagefile::Save(image, static_cast<Type>(type), path, quality);
 }
 
 // Reads a file into an image memory of its own size.
