@@ -34,6 +34,7 @@ public:
     // Whether a frame waits until there is a buffer for it; else it is lost.
     bool WaitsForBuffers() { return settings.freePace || GetPlan().single; }
     std::optional<Frame> TakeFrame(); // the one that is due; nothing: the camera went instead
+    bool DropsFrame();                // whether that one gets lost on its way
 
     Range RangeOf(const Feature &feature) override;
     void Load(const std::string &lines) override;

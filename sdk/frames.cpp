@@ -135,4 +135,11 @@ std::optional<Camera::Frame> Camera::TakeFrame()
                  plan->shot};
 }
 
+bool Camera::DropsFrame()
+{
+    const Number next = NumberOf("Drop");
+    if (next) Set("Drop", {next - 1});
+    return next == 1;
+}
+
 } // namespace standin

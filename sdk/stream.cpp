@@ -85,10 +85,12 @@ Handle Stream::Wait(uint64_t milliseconds)
             Require(now < limit, Code::timeout, "No frame came in time");
             world.changed.wait_for(world.mutex,
                                    std::chrono::duration<double>(std::min({due, limit, now + 60}) - now));
-        } else if (const auto frame = camera->TakeFrame(); frame && !queue.empty()) {
-            return Deliver(*frame);
-        } else if (frame) {
-            features.Set("StreamDroppedFrameCount", {Number(++underruns)});
+        } else if (const auto frame = camera->TakeFrame()) {
+            const bool dropped = camera->DropsFrame();
+            if (!frame->number) features.Set("StreamDroppedFrameCount", {0});
+            if (!dropped && !queue.empty()) return Deliver(*frame);
+            underruns += !dropped;
+            features.Set("StreamDroppedFrameCount", {features.NumberOf("StreamDroppedFrameCount") + 1});
         }
     }
 }

@@ -58,7 +58,8 @@ private:
     std::unordered_map<Handle, std::unique_ptr<Buffer>> buffers;
     std::deque<Buffer *> queue;
     bool grabbing = false, killed = false, closed = false;
-    uint64_t wanted = 0, underruns = 0;
+    uint64_t wanted = 0;
+    uint64_t underruns = 0; // of all captures, while "StreamDroppedFrameCount" begins anew in each
 };
 
 // A device is also its own remote device, and the descriptor of its one stream.

@@ -145,6 +145,36 @@ TEST_F(SdkDriver, FramesWithoutASlotAreReportedOnceAndNotAgainAtTheNextStart)
     EXPECT_EQ(camera->capture.GetCaptureStatus().total, 0U);
 }
 
+TEST_F(SdkDriver, FramesDroppedOnTheirWayAreReportedInEachCapture)
+{
+    Open("Pace = free\nDrop = 0\n");
+    for (const uint32_t dropped : {2, 3}) {
+        camera->capture.ResetCaptureStatus();
+        camera->capture.CaptureVideo(1);
+        for (uint32_t i = 1; i <= dropped; i++) {
+            features->Set("Drop", 1);
+            EXPECT_TRUE(Soon([&] { return Errors(VX_LOST_DROPPED) == i; })) << dropped;
+        }
+        EXPECT_TRUE(FramesCome());
+        camera->capture.StopCapture();
+        EXPECT_EQ(camera->capture.GetCaptureStatus().total, dropped);
+    }
+}
+
+TEST_F(SdkDriver, AFrameDroppedJustBeforeTheCameraGoesIsReported)
+{
+    Open("Pace = free\nDrop = 100\nUnplug = 100\n"); // there are fewer slots
+    static std::atomic<bool> started = false;
+    camera->capture.RegisterImageCallback(
+        {[](void *, auto *, auto *) { return started.wait(false), 0; }, nullptr});
+    camera->capture.CaptureVideo(0); // fails if the camera goes before it returns
+    started = true;
+    started.notify_all();
+    EXPECT_TRUE(Soon([&] { return Errors(VX_LOST_DROPPED) == 1; }));
+    EXPECT_EQ(Frames(), 99U);
+    camera->capture.Interrupt();
+}
+
 TEST_F(ThreadsSdkDriver, LockedFeaturesAndTheFileAreWrittenWhileFramesGoOn)
 {
     Open("Pace = free\nReverseX = locked 0\n");

@@ -177,10 +177,10 @@ bool Stream::HasRoomForFrames()
 
 void Stream::StartCamera()
 {
-    atStart = CountLosses();
-    reported = 0;
     Call(api.DataStream_StartAcquisition, stream.get(), usualWay, asked.single ? 1 : UINT64_MAX);
     grabbing = true;
+    atStart = CountLosses(); // not before: an SDK may count anew in each capture
+    reported = 0;
     stopsItself =
         features->Try("AcquisitionMode", asked.single ? "SingleFrame" : "Continuous") && asked.single;
     features->Try("TLParamsLocked", 1);
@@ -198,6 +198,8 @@ void Stream::Wake() noexcept
 
 void Stream::End() noexcept
 {
+    // However live frames ended, even with their camera. What became of a single one is reported already.
+    if (grabbing && !asked.single) CodeOf([this] { ReportLosses(); });
     if (std::exchange(armed, false))
         TryTwice([this] {
             if (features->Has("AcquisitionStop")) features->Run("AcquisitionStop");
@@ -232,10 +234,8 @@ Stream::Ending Stream::Run()
             Deliver(*buffer);
         else if (!stopping && !camera.IsLost())
             FinishWithoutSlot(framestatus::timedOut);
-        else {
-            ReportLosses();
+        else
             return stopping ? Ending::Unreported : Ending::Broken;
-        }
     } while (!asked.single);
     return Ending::Complete;
 }
@@ -332,7 +332,7 @@ Stream::Losses Stream::CountLosses() const
 {
     uint64_t underruns = 0;
     const bool known = CallQuietly(api.DataStream_GetNumUnderruns, stream.get(), &underruns);
-    return {dropped.Read(atStart.dropped), known ? underruns : atStart.underruns};
+    return {dropped.Read(atStart.dropped), known ? static_cast<int64_t>(underruns) : atStart.underruns};
 }
 
 // Before the first frame they would end a call that waits for it. A frame that found no slot may count as
@@ -341,8 +341,13 @@ void Stream::ReportLosses()
 {
     if (first) return;
     const Losses now = CountLosses();
-    const int64_t droppedFrames = now.dropped - atStart.dropped,
-                  underruns = static_cast<int64_t>(now.underruns - atStart.underruns);
+    // A count below that of the start has begun anew since.
+    const auto since = [](int64_t &start, int64_t count) {
+        if (count < start) start = 0;
+        return count - start;
+    };
+    const int64_t droppedFrames = since(atStart.dropped, now.dropped),
+                  underruns = since(atStart.underruns, now.underruns);
     const int64_t lost = std::max(droppedFrames, underruns) - reported;
     if (lost <= 0) return;
     const auto further = static_cast<uint32_t>(std::min<int64_t>(lost - 1, framestatus::mostLost));

@@ -35,8 +35,7 @@ private:
         Gauge chunkTime, chunkLeft, chunkTop, left, top, blocks, maxBlocks;
     };
     struct Losses {
-        int64_t dropped = 0;
-        uint64_t underruns = 0;
+        int64_t dropped = 0, underruns = 0;
     };
 
     Status Apply(const devicedriver::CaptureConfiguration &next, devicedriver::Request request) override;
