@@ -252,8 +252,9 @@ TEST_F(SdkDriver, TriggerAndFlashBecomeFeatures)
     EXPECT_EQ((std::array{flash.Get<int>(6), flash.Get<int>(10), flash.Get<int>(14)}),
               (std::array{1, 0x7F, 7}));
 
-    EXPECT_EQ(Send(Request::Timeouts, TransferTimeouts{24, 0, 0, 0, 25, 4}), error::none);
+    EXPECT_EQ(Send(Request::Timeouts, TransferTimeouts{24, 0, 0, 0, 40, 4}), error::none);
     EXPECT_EQ(features->Get<std::string>("TriggerSource"), "Counter0Active");
+    EXPECT_EQ(features->Get<double>("TriggerDelay"), 40);
     EXPECT_EQ(Of<int64_t>("CounterSelector", "Counter0", "CounterDuration"), 4);
     EXPECT_EQ(features->Get<std::string>("CounterTriggerActivation"), "FallingEdge");
 

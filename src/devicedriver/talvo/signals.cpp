@@ -105,15 +105,15 @@ Status SetUpTrigger(Features &features, const CaptureConfiguration &configuratio
     const std::string line = input == 1 ? "Line0" : input == 2 ? "Line2" : input == 3 ? "Line3" : "";
     if (!line.empty() && !features.Offers("LineSelector", line)) return selected;
 
+    const auto delay = [&] { features.Try("TriggerDelay", static_cast<double>(configuration.triggerDelay)); };
     if (configuration.framesPerTrigger > 1 && code & byHardware)
         return TakeSteps(
             status::invalidParameter, [&] { TriggerByCounter(features, configuration.framesPerTrigger); },
             [&] { Listen(features, "CounterTriggerSource", line); },
-            [&] { Activate(features, "CounterTriggerActivation", code); });
+            [&] { Activate(features, "CounterTriggerActivation", code); }, delay);
     return TakeSteps(
         status::invalidParameter, [&] { Listen(features, "TriggerSource", line); },
-        [&] { Activate(features, "TriggerActivation", code); },
-        [&] { features.Try("TriggerDelay", static_cast<double>(configuration.triggerDelay)); },
+        [&] { Activate(features, "TriggerActivation", code); }, delay,
         [&] {
             if (code) features.Try("TriggerMode", "On");
         });
