@@ -317,4 +317,22 @@ TEST_F(SdkDriver, MatrixPrescalerAndBus)
     EXPECT_EQ(CodeOf([&] { driver.ReadI2c(56, 0, 0, tooLong); }), error::notSupported);
 }
 
+TEST_F(SdkDriver, TransfersOnTheBusOfMoreThanEightBytesAreRefused)
+{
+    Open("I2CDataLength = 1 0 64\n");
+    std::array<uint8_t, 9> sent{1, 2, 3, 4, 5, 6, 7, 8, 9}, read{};
+    const auto write = [&](size_t bytes) {
+        return CodeOf([&] { camera->driver.WriteI2c(56, 0, 0, std::span(sent).first(bytes)); });
+    };
+    const auto readBack = [&](size_t bytes) {
+        return CodeOf([&] { camera->driver.ReadI2c(56, 0, 0, std::span(read).first(bytes)); });
+    };
+    EXPECT_EQ(write(9), error::notSupported);
+    EXPECT_EQ(write(8), error::none);
+    EXPECT_EQ(readBack(9), error::notSupported);
+    EXPECT_EQ(readBack(8), error::none);
+    sent[8] = 0;
+    EXPECT_EQ(read, sent);
+}
+
 } // namespace

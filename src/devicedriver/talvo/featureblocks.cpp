@@ -122,12 +122,11 @@ Status Run(std::span<const BlockRow> table, Features &features, AbilityHeader &h
 
 Status Transfer(Features &features, RegisterBlock &block)
 {
-    const size_t bytes = std::min<size_t>(block.length, sizeof(int64_t));
     const bool write = block.operation == operation::write;
     int64_t data = 0;
     features.Write("I2COperationSelector", write ? "Write" : "Read");
     if (write) {
-        std::memcpy(&data, block.data, bytes);
+        std::memcpy(&data, block.data, block.length);
         features.Write("I2CData", data);
         features.Write("I2CDataLength", block.length);
     } else {
@@ -145,7 +144,7 @@ Status Transfer(Features &features, RegisterBlock &block)
     if (outcome != "Ready") return outcome == "Timeout" ? status::timeout : status::unsuccessful;
     if (block.operation == operation::read) {
         data = features.Get<int64_t>("I2CData");
-        std::memcpy(block.data, &data, bytes);
+        std::memcpy(block.data, &data, block.length);
     }
     return status::success;
 }
@@ -164,7 +163,7 @@ Status WriteAbility(Features &features, AbilityHeader &header, std::span<std::by
 
 Status HandleI2CRequest(Features &features, RegisterBlock &block)
 {
-    if (!HasAll(features, {"I2COperationSelector", "I2CDataLength"}) ||
+    if (!HasAll(features, {"I2COperationSelector", "I2CDataLength"}) || block.length > sizeof(int64_t) ||
         block.length > features.Limits<int64_t>("I2CDataLength").max)
         return status::requestNotSupported;
     Status answer = status::ioError;
