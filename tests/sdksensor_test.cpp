@@ -228,9 +228,11 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
     for (const int oneDirection : {1, 2}) {
         ASSERT_EQ(vx_SetBinning(handle, 0), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
-        ASSERT_EQ(vx_SetBinning(handle, oneDirection), 0);
-        EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), 3);
-        EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
+        for (int times = 0; times < 3; times++) {
+            ASSERT_EQ(vx_SetBinning(handle, oneDirection), 0);
+            EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), 3);
+            EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
+        }
         ASSERT_EQ(vx_SetBinning(handle, 0), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 68, 34, 268, 66), 0);
         EXPECT_EQ(vx_SetBinning(handle, oneDirection) | vx_SetBinning(handle, 0), 0);
@@ -264,7 +266,10 @@ TEST_F(ThreadsSdkSensor, BinsByTheDirectionThatCanBeWritten)
             EXPECT_EQ(vx_SetBinning(handle, mode), 0) << camera;
             EXPECT_EQ(vx_SetBinning(handle, VX_QUERY), mode) << camera;
         }
-        EXPECT_NE(vx_SetBinning(handle, camera == 1 ? VX_HORIZONTAL_2 : VX_VERTICAL_2), 0);
+        const auto [fixed, open] = camera == 1 ? std::pair(VX_HORIZONTAL_2, VX_VERTICAL_2)
+                                               : std::pair(VX_VERTICAL_2, VX_HORIZONTAL_2);
+        EXPECT_NE(vx_SetBinning(handle, fixed), 0);
+        EXPECT_EQ(vx_SetBinning(handle, open) | vx_SetBinning(handle, open), 0) << camera;
         ASSERT_EQ(vx_ExitCamera(handle), 0);
     }
 }

@@ -32,18 +32,22 @@ int WholeOf(const talvo::Features &camera, const char *name)
     return static_cast<int>(std::clamp<int64_t>(camera.Find<int64_t>(name).value_or(0), 0, UINT16_MAX));
 }
 
-// Some cameras have a single factor for both directions, and let only one of them be written. The other is
-// only written if the first hasn't changed it.
+// Some cameras have a single factor for both directions. There the last that is written counts, so the
+// greater one comes last. Such a camera may let only one direction be written; the other is left alone where
+// nothing is to be reduced.
 void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
 {
-    const ModeWord before = ReadMode(camera, names);
-    if (mode == before) return;
+    if (mode == ReadMode(camera, names)) return;
     const auto paused = camera.Pause(); // while frames come, nothing can be written
-    std::array directions{std::pair(names.x, &ModeWord::FactorX), std::pair(names.y, &ModeWord::FactorY)};
-    if (!camera.CanWrite(names.x)) std::swap(directions[0], directions[1]);
-    for (const auto &[name, factor] : directions)
-        if (camera.Has(name) && (ReadMode(camera, names).*factor)() == (before.*factor)())
-            camera.Set(name, (mode.*factor)());
+    struct Direction {
+        const char *name;
+        int factor;
+    };
+    Direction lesser{names.x, mode.FactorX()}, greater{names.y, mode.FactorY()};
+    if (lesser.factor > greater.factor || (lesser.factor == greater.factor && !camera.CanWrite(lesser.name)))
+        std::swap(lesser, greater);
+    if (lesser.factor > 1 || camera.CanWrite(lesser.name)) camera.Set(lesser.name, lesser.factor);
+    if (camera.Has(greater.name)) camera.Set(greater.name, greater.factor);
 }
 
 // The same part of the sensor with other factors.
