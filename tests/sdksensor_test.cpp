@@ -393,6 +393,20 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     EXPECT_EQ(Sets(VX_PARAMETERS_ERASE_CAMERA_SET), VX_NOT_SUPPORTED);
 }
 
+TEST_F(ThreadsSdkSensor, AllowsTheWholePictureAfterAMovedAreaWasLoaded)
+{
+    Plug("OffsetX = 0 0 1448 6\n");
+    Open();
+    for (const int binning : {0, 3}) {
+        ASSERT_EQ(vx_SetBinning(handle, binning), 0);
+        const auto [width, height] = AreaLimit(VX_AOI_GET_SIZE_MAX);
+        ASSERT_EQ(vx_SetImageAOI(handle, 6, 2, 128, 32), 0);
+        ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA) | Sets(VX_PARAMETERS_LOAD_FROM_CAMERA), 0);
+        EXPECT_EQ(Area(), (std::array{6, 2, 128, 32}));
+        EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, width, height), 0);
+    }
+}
+
 TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
 {
     Plug("Pace = free\n", 583);

@@ -28,7 +28,7 @@ struct Direction {
 constexpr Direction directions[] = {{"SensorWidth", "OffsetX", "Width", 4, &Size::width},
                                     {"SensorHeight", "OffsetY", "Height", 2, &Size::height}};
 
-Size SensorSizeOf(const Features &camera)
+Size SensorSizeOf(Features &camera)
 {
     const TalvoAreas areas(camera);
     Size size;
@@ -126,19 +126,24 @@ ModeWord ReadMode(const Features &camera, FactorNames names)
     return ModeWord::Of(factor(names.x), factor(names.y));
 }
 
-TalvoAreas::TalvoAreas(const Features &camera)
+TalvoAreas::TalvoAreas(Features &camera)
     : factors(FactorsOf(ReadMode(camera, binningNames), ReadMode(camera, subsamplingNames)))
 {
     const auto stepOf = [](int64_t step, int grain) { return std::lcm(std::max(SizeOf(step), 1), grain); };
     for (const auto &[sensor, offset, size, grain, member] : directions) {
-        const auto sizes = camera.Limits<int64_t>(size), offsets = camera.Limits<int64_t>(offset);
+        // The camera reports the largest size that the present offset leaves, rounded down to its step. So
+        // the area moves to its first place meanwhile, if it can.
+        const auto offsets = camera.Limits<int64_t>(offset);
+        const auto place = camera.Get<int64_t>(offset);
+        const bool moves = place > offsets.min && camera.Try(offset, offsets.min);
+        const auto sizes = camera.Limits<int64_t>(size);
+        if (moves) camera.Try(offset, place);
         const int step = limits.sizeStep.*member = stepOf(sizes.step, grain);
         limits.min.*member = RoundDown(std::max(SizeOf(sizes.min), 1) + step - 1, step);
         limits.first.*member = SizeOf(offsets.min);
         limits.positionStep.*member = stepOf(offsets.step, grain);
         offsetStep.*member = stepOf(offsets.step, 2); // keeps the pattern of the colours
-        // The camera reports the largest size that the present offset leaves.
-        const int moved = SizeOf(camera.Get<int64_t>(offset)) - limits.first.*member;
+        const int moved = moves ? 0 : SizeOf(place) - limits.first.*member;
         limits.max.*member = RoundDown(SizeOf(SizeOf(sizes.max) + moved), step);
     }
 }

@@ -263,10 +263,8 @@ void TalvoSensor::ReadBack()
 {
     held.reset();
     const auto camera = Camera();
-    {
-        const auto paused = camera->Pause(); // just after a picture, features may still be locked
-        own->FindDials(*camera);
-    }
+    const auto paused = camera->Pause(); // just after a picture, features may still be locked
+    own->FindDials(*camera);
     Read(state);
     areas = TalvoAreas(*camera);
     // ModesOf only guesses powers of two where the camera lists no factors. The present factors are possible

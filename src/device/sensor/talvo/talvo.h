@@ -19,9 +19,10 @@ struct PartedRange {
     int PartOf(double value) const; // the part whose value this is, else the next one below
 };
 
-// The areas that a camera takes in its present binning and subsampling. It reports none for other modes.
+// The areas that a camera takes in its present binning and subsampling. It reports none for other modes. To
+// learn them, the present area is moved for a moment.
 struct TalvoAreas {
-    explicit TalvoAreas(const talvo::Features &camera);
+    explicit TalvoAreas(talvo::Features &camera);
 
     Size factors; // of the present modes
     AoiLimits limits;
