@@ -2651,7 +2651,7 @@ VX_API int vx_SaveParameters(uint32_t handle, const char *name);
  * can't be read or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
  * read switches the sequencer off. Live pictures go on, but are lost while they don't fit the image memories.
  * They go on with the loaded trigger; one that can't be live only counts from the next capture on. The
- * capture of a single picture ends. A file that the Talvo SDK refuses may have been applied in part. */
+ * capture of a single picture ends. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {

@@ -1,4 +1,5 @@
 #include "camera.h"
+#include "core/errors.h"
 #include "table.h"
 #include <algorithm>
 #include <chrono>
@@ -102,7 +103,11 @@ void Camera::Fit(const Axis &axis, int before)
 
 void Camera::Load(const std::string &lines)
 {
-    Features::Load(lines);
+    const auto loadPart = [&] {
+        const size_t end = lines.rfind('\n');
+        if (NumberOf("LoadsInPart") && end != lines.npos) Load(lines.substr(0, end));
+    };
+    ChangeOrUndo([&] { Features::Load(lines); }, loadPart);
     for (const Axis &axis : axes) Fit(axis, Reduction(axis));
     plan.reset();
 }

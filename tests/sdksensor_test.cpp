@@ -407,6 +407,37 @@ TEST_F(ThreadsSdkSensor, AllowsTheWholePictureAfterAMovedAreaWasLoaded)
     }
 }
 
+TEST_F(ThreadsSdkSensor, ChangesNothingForAFileThatIsRefused)
+{
+    Plug("Pace = free\nExposureAuto = Off, Continuous\nLoadsInPart = 1\n", 583);
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    const std::string missing = folder + "/none", wrong = folder + "/wrong";
+    ASSERT_EQ(vx_SaveParameters(handle, wrong.c_str()), 0);
+    std::ofstream(wrong, std::ios::app) << "BinningVertical 2\nPixelFormat BayerRG12\nPWMFrequency 2000\n"
+                                           "ExposureAuto Continuous\nNothing 1\n";
+    AddImage(256, 64);
+
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    EXPECT_NE(vx_LoadParameters(handle, missing.c_str()), 0);
+    EXPECT_TRUE(Device().capture.IsCaptureRunning());
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT) | vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+
+    Watch(handle, VX_EVENT_IMAGE_READY);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0); // for the next
+    const auto before = Device().GetSettings();
+    for (const std::string &name : {missing, wrong}) {
+        EXPECT_EQ(vx_LoadParameters(handle, name.c_str()), 1000 + error::incompatibleSetting);
+        EXPECT_TRUE(Device().GetSettings() == before) << name;
+        EXPECT_EQ(Feature("PWMFrequency"), 1000);
+        ExpectFrames();
+    }
+}
+
 TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
 {
     Plug("Pace = free\n", 583);

@@ -66,17 +66,24 @@ void Save(CDevice &camera, uint32_t number)
     camera.WithCaptureStopped([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
 }
 
-// The camera may take only a part of a file, so we read its settings back even after a failure.
+// The camera may take a part of a file that it refuses. So it gets all its old settings back, also those that
+// the library doesn't know.
 void LoadFile(CDevice &camera, const std::filesystem::path &name)
 {
+    std::error_code unknown;
+    Require(exists(name, unknown), error::incompatibleSetting); // before live pictures stop
     const auto features = camera.driver.GetFeatures();
-    KEM_RETURN_CODE code = error::none;
+    const oslib::MemoryFile before;
     camera.AdoptCameraSettings([&](CDevice::Settings &next) {
-        code = CodeOf([&] { features->LoadFromFile(name); });
+        CodeOf([&] { features->StoreToFile(before.Path()); }); // if this fails, a good file is still taken
+        const KEM_RETURN_CODE code = CodeOf([&] {
+            ChangeOrUndo([&] { features->LoadFromFile(name); },
+                         [&] { features->LoadFromFile(before.Path()); });
+        });
+        Require(code == error::none, error::incompatibleSetting);
         talvo::EndTestImage(*features);
         Read(camera, *features, next);
     });
-    Require(code == error::none, error::incompatibleSetting);
 }
 
 // The SDK empties a file before it knows whether it can write the new content. So that goes into memory
