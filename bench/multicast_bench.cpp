@@ -38,7 +38,7 @@ void Send(int frames)
 // As many slots as capture has, one after the other.
 struct Slots : FrameSink {
     std::span<uint8_t> Room() override { return slots[delivered % slots.size()]; }
-    void Deliver(const FrameInformation &) override { delivered++; }
+    void Deliver(const FrameInformation &, Time) override { delivered++; }
     void OnLost() override {}
     void OnOtherFormat() override {}
     std::vector<std::vector<uint8_t>> slots{10, std::vector<uint8_t>(format.Bytes())};

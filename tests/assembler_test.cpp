@@ -68,10 +68,11 @@ struct Receiver : FrameSink {
     }
 
     std::span<uint8_t> Room() override { return slot; }
-    void Deliver(const FrameInformation &frame) override
+    void Deliver(const FrameInformation &frame, Time arrived) override
     {
         pictures.push_back(slot);
         counters.push_back(+frame.counter);
+        times.push_back(arrived);
     }
     void OnLost() override { lost++; }
     void OnOtherFormat() override { others++; }
@@ -80,6 +81,7 @@ struct Receiver : FrameSink {
     Bytes slot = Bytes(pictureSize, 1);
     std::vector<Bytes> pictures;
     std::vector<uint64_t> counters;
+    std::vector<Time> times;
     int lost = 0, others = 0;
 };
 
@@ -122,6 +124,19 @@ TEST(Assembler, TreatsDamagedFramesAsItsModeSays)
         receiver.Take(Frame(4));
         EXPECT_EQ(receiver.pictures, pictures) << name;
         EXPECT_EQ(receiver.lost, lost) << name;
+    }
+}
+
+// The host may trigger once an hour.
+TEST(Assembler, SaysWhenAFrameCameThatTheNextOneDelivers)
+{
+    for (const uint32_t mode : {VX_DAMAGED_SHOW_BLACK, VX_DAMAGED_SHOW_OLDER}) {
+        Receiver receiver(mode);
+        receiver.Take(Frame(1));
+        receiver.Take(Without(Frame(2), {3}));
+        const Time between = Time::clock::now();
+        receiver.Take(Frame(3));
+        EXPECT_LE(receiver.times.at(1), between) << mode;
     }
 }
 

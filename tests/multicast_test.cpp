@@ -435,6 +435,27 @@ TEST_F(Multicast, FramesThatLackAPacketAreCounted)
     }
 }
 
+// The host's clock begins anew with the host, which may then run for any time before its next frame.
+TEST_F(Multicast, TheSystemTimeOfAFrameDoesNotFollowTheClockOfTheHost)
+{
+    const auto now = [] { return oslib::FileTime(std::chrono::system_clock::now()); };
+    Begin();
+    Stranger sender(2, 2);
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
+    const uint32_t camera = OpenStranger(sender);
+    const Picture picture(camera, 64, 32, 24);
+    const auto device = CLibrary::Instance().GetDevice(static_cast<int>(camera));
+    for (const uint64_t hours : {2, 1, 3}) {
+        sender.frame.counter = hours * 3600 * sender.frame.ticksPerSecond;
+        const uint64_t before = now();
+        auto result = std::async(vx_FreezeVideo, camera, VX_WAIT);
+        while (result.wait_for(5ms) != std::future_status::ready) sender.Send(1);
+        ASSERT_EQ(result.get(), 0);
+        const uint64_t time = device->images.Find(picture.id)->frame.systemTime;
+        EXPECT_TRUE(before <= time && time <= now()) << hours;
+    }
+}
+
 TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)
 {
     Begin();

@@ -122,7 +122,7 @@ void Assembler::Abandon()
         for (uint32_t number = 1; number < trailerNumber; number++)
             if (!came[number]) std::ranges::fill(PlaceOf(number), 0);
         image = {};
-        sink.Deliver(information);
+        sink.Deliver(information, arrived);
     } else {
         Lose();
     }
@@ -151,6 +151,7 @@ void Assembler::NoteBorder(uint32_t number, const FrameInformation &frame)
     }
     DeliverOwnIfDone(number);
     information = frame;
+    arrived = Time::clock::now();
     Note(number);
 }
 
@@ -164,7 +165,7 @@ void Assembler::Note(uint32_t number)
         own.lastNumber = number;
     } else if (packetSize && count == came.size()) {
         image = {};
-        sink.Deliver(information);
+        sink.Deliver(information, arrived);
     }
 }
 
@@ -182,7 +183,7 @@ void Assembler::DeliverOwnIfDone(uint32_t number)
     const std::span<uint8_t> room = sink.Room();
     if (room.size() < own.image.size()) return sink.OnLost();
     std::ranges::copy(own.image, room.begin());
-    sink.Deliver(information);
+    sink.Deliver(information, arrived);
 }
 
 } // namespace multicast

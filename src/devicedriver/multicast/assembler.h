@@ -3,16 +3,20 @@
 #pragma once
 #include "devicedriver/capturerecords.h"
 #include "devicedriver/multicast/packets.h"
+#include <chrono>
 #include <vector>
 
 namespace multicast {
+
+using Time = std::chrono::system_clock::time_point;
 
 class FrameSink {
 public:
     virtual ~FrameSink() = default;
     // For the next frame: the same room until a frame is delivered. Empty: there is none.
     virtual std::span<uint8_t> Room() = 0;
-    virtual void Deliver(const FrameInformation &frame) = 0;
+    // Arrived: when its leader or trailer came. A damaged frame is delivered only when the next one begins.
+    virtual void Deliver(const FrameInformation &frame, Time arrived) = 0;
     virtual void OnLost() = 0;
     virtual void OnOtherFormat() = 0; // a frame begins that hasn't the wanted format
 };
@@ -56,6 +60,7 @@ private:
     std::vector<uint8_t> came{0};            // whether a packet has come, by its number
     uint32_t count = 0;                      // of the packets that have come
     FrameInformation information{};
+    Time arrived; // when the information came
 
     // With VX_DAMAGED_SHOW_OLDER frames are put together here, over the one before.
     struct {

@@ -54,14 +54,14 @@ std::span<uint8_t> Capture::Room()
 }
 
 // Of the camera's status word only the error and its class count: other bits would name a slot.
-void Capture::Deliver(const FrameInformation &frame)
+void Capture::Deliver(const FrameInformation &frame, Time arrived)
 {
     constexpr uint32_t errorClass = 0xFF;
     const uint32_t status = frame.status & (framestatus::error | errorClass);
     if (status == framestatus::lostInTransit) return OnLost();
     frames++;
     if (status & framestatus::error) return FinishWithoutSlot(status);
-    Describe(frame, *slot->information);
+    Describe(frame, arrived, *slot->information);
     Finish(*std::exchange(slot, nullptr), 0);
 }
 
@@ -77,17 +77,13 @@ void Capture::OnOtherFormat()
     if (!IsAnswered()) FinishWithoutSlot(framestatus::otherFormat);
 }
 
-void Capture::Describe(const FrameInformation &frame, ImageInformation &information)
+void Capture::Describe(const FrameInformation &frame, Time arrived, ImageInformation &information)
 {
-    // With the first frame, and when the camera's clock has started again.
-    if (frame.counter < lastCounter)
-        timeAtZero = oslib::FileTime(std::chrono::system_clock::now()) - frame.counter;
-    lastCounter = frame.counter;
-
     information = {};
     information.SetSecondHalf(frame);
     information.size = sizeof information;
-    information.systemTimeAtZero = timeAtZero;
+    // The system time of a frame is that of its arrival, whatever the camera's clock does.
+    information.systemTimeAtZero = oslib::FileTime(arrived) - frame.counter;
     information.timestamp = frame.counter;
     information.timestampFrequency = FrameInformation::ticksPerSecond;
     information.frameNumber = frames - 1;

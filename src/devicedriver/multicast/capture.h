@@ -27,11 +27,11 @@ private:
     void End() noexcept override;
 
     std::span<uint8_t> Room() override;
-    void Deliver(const FrameInformation &frame) override;
+    void Deliver(const FrameInformation &frame, Time arrived) override;
     void OnLost() override;
     void OnOtherFormat() override;
     void Receive();
-    void Describe(const FrameInformation &frame, devicedriver::ImageInformation &information);
+    void Describe(const FrameInformation &frame, Time arrived, devicedriver::ImageInformation &information);
     bool IsAnswered() const { return asked.single && !first; }
 
     const VxMulticastCamera key;
@@ -42,7 +42,6 @@ private:
     devicedriver::ImageGeometry geometry;
     devicedriver::FrameQueue::Slot *slot = nullptr;
     uint64_t frames = 0;
-    uint64_t timeAtZero = 0, lastCounter = UINT64_MAX; // of the camera's clock
 };
 
 } // namespace multicast
