@@ -617,6 +617,35 @@ TEST_F(Device, ComesBackToAForkedChild)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
+// The waits of a callback end when its camera is closed, or after a moment; those of its child don't.
+TEST_F(Device, LetsAChildWaitThatWasForkedInACallback)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The child waits for ever if a thread of its parent was in the sanitizer's allocator";
+#endif
+    Connect("[Camera1]\n");
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    static std::atomic<bool> called = false;
+    static pid_t child = 0;
+    VxCallback callback{};
+    callback.kind = VX_CALLBACK_RAW_FRAME;
+    callback.function = [](void *, VxRawFrame *, uint32_t *) {
+        called = true;
+        if (child || !Soon(CallbackOfCamera::IsClosing)) return 0;
+        child = ::fork();
+        if (child) return 0;
+        Watch(0, VX_EVENT_ANY_PLUGGED_IN);
+        ::_exit(Await(0, VX_EVENT_ANY_PLUGGED_IN, 300) != VX_TIMED_OUT || InsideCallback::WaitLimit());
+    };
+    ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    ASSERT_TRUE(Soon([] { return called.load(); }));
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+}
+
 bool Blocks(const std::filesystem::path &thread, int signal)
 {
     std::ifstream status(thread / "status");

@@ -8,6 +8,13 @@ thread_local int callDepth = 0, callbackDepth = 0;
 thread_local int cancelState = PTHREAD_CANCEL_ENABLE; // as the application has it outside its calls
 thread_local const std::function<bool()> *isCameraClosing = nullptr;
 
+// A callback may fork. The child is no longer in it: none of its threads waits for the callback, and a thread
+// of its parent may have held the lock that isCameraClosing takes.
+[[maybe_unused]] const int leavesCallback = ::pthread_atfork(nullptr, nullptr, [] {
+    callbackDepth = 0;
+    isCameraClosing = nullptr;
+});
+
 } // namespace
 
 InsideCall::InsideCall()
