@@ -44,7 +44,7 @@ static_assert(offsetof(VxDeviceInfo, persistent_ip) == 48 && offsetof(VxDeviceIn
 TEST_F(Services, ACameraTakesTheAddressThatItIsGiven)
 {
     const VxIpRange range{inet_addr("192.168.10.50"), inet_addr("192.168.10.60"), 0};
-    ASSERT_EQ(vx_SetAutoCfgIpSetup(adapter, &range, sizeof range), 0);
+    ASSERT_EQ(vx_SetAutoCfgIpSetup(Info(1002).adapter_index, &range, sizeof range), 0);
     EXPECT_EQ(Info(1002).ip.address, inet_addr("192.168.10.51"));
 
     const VxIpSetup own{inet_addr("192.168.10.7"), inet_addr("255.255.255.0"), inet_addr("192.168.10.2")};

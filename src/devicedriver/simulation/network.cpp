@@ -201,6 +201,7 @@ void NetworkDriver::Complete(uint32_t index, VxDeviceInfo &record)
         record.host_mac = host.mac;
         record.host_address = host.ip.address;
     }
+    record.adapter_index = host.index;
     record.adapter_ip = host.ip;
     record.adapter_mac = host.mac;
     record.adapter_dhcp = adapter.dhcp;
