@@ -240,6 +240,25 @@ TEST_F(Device, LeavesASensorAloneThatItWasAskedNotToStart)
     EXPECT_EQ(readSensor(), before);
 }
 
+// The thread that watches the list waits for another camera, while this one goes and comes back.
+TEST_F(Device, ComesBackThoughNobodySawItGo)
+{
+    Connect("[Camera1]\n[Camera2]\n");
+    uint32_t other = 1 | VX_BY_DEVICE_ID;
+    handle = 2 | VX_BY_DEVICE_ID;
+    ASSERT_EQ(vx_InitCamera(&other, nullptr) | vx_InitCamera(&handle, nullptr), 0);
+    Watch(0, VX_EVENT_ANY_UNPLUGGED);
+    Watch(handle, VX_EVENT_RECONNECTED);
+    {
+        const CameraApiLock busy(static_cast<int>(other));
+        ASSERT_EQ(vx_Renumerate(other, 0), 0);
+        ASSERT_EQ(Await(0, VX_EVENT_ANY_UNPLUGGED), 0);
+        ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+        EXPECT_TRUE(Soon([] { return CCameraList::Instance().Read().size() == 2; }));
+    }
+    EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED, 10'000), 0);
+}
+
 TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("[Camera1]\n");

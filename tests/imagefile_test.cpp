@@ -195,6 +195,20 @@ TEST_F(ImageFile, WritesWhatTheDriverSentForCompressedImages)
     EXPECT_EQ(Bytes(file).size(), 120 + sample.memory.size());
 }
 
+// Programs read raw files by the places that vexo.h names.
+TEST_F(ImageFile, DescribesARawPictureInFrontOfIt)
+{
+    Sample sample(32, {}, 5, 3);
+    sample.image.frame.deviceTime = 7;
+    sample.image.frame.frameNumber = 9;
+    imagefile::Save(sample.image, Type::Raw, file);
+    std::array<uint32_t, 30> words;
+    std::memcpy(&words, Bytes(file).data(), sizeof words);
+    const auto at = [&](size_t place) { return words[place / sizeof(uint32_t)]; };
+    EXPECT_EQ((std::array{at(12), at(16), at(20), at(28), at(40), at(56)}),
+              (std::array{5U, 3U, 32U, 23U, 7U, 9U}));
+}
+
 TEST_F(ImageFile, RefusesWhatDoesNotFit)
 {
     const auto save = [&](int bits, std::optional<uint32_t> mode, Type type, uint32_t quality = 0) {
