@@ -34,7 +34,7 @@ int main(void)
     check(vx_SetActiveImageMem(camera, pixels, id));
 
     save("noise-before.png");
-    puts("Calibrating, for up to a minute");
+    puts("Calibrating: this takes up to a minute, in dim light several");
     if (vx_CalibrateFPN(camera, VX_FPN_CALIBRATE, NULL, 0)) {
         fputs("This takes a PYTHON sensor that looks at an evenly lit white surface. For a simulated one:\n"
               "Sensor = 554 and Picture = white in simulation.ini\n",

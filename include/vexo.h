@@ -349,7 +349,7 @@ typedef struct {
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken; 0 behind the SDK */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
-    uint64_t frame_number;             /* from 1 in each capture, and again when a setting restarts it */
+    uint64_t frame_number;             /* from 1 (watched cameras: 0) at each start or restart of a capture */
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
     uint32_t height, width;            /* of the image memory, even if the picture is smaller */
@@ -565,8 +565,9 @@ typedef struct {
 VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
 
 /* ---- Pictures in windows ---- */
-/* A window is the id of an X11 window of the application, given as (void *)(uintptr_t)id. Live pictures go to
- * the window of vx_InitCamera. */
+/* A window is the id of an X11 window of the application, given as (void *)(uintptr_t)id. The window must be
+ * on the X server that DISPLAY names. Live pictures go to the window of vx_InitCamera. Another one can be set
+ * only in VX_DISPLAY_OPENGL and _BLENDED: see VX_RENDERER_SET_WINDOW. */
 
 /* A display mode is one of VX_DISPLAY_BITMAP, _LAYER, _BLENDED and _OPENGL, to which the other bits can be
  * added. If several of the four are set, the lowest one above VX_DISPLAY_BITMAP counts; if none is, the mode
@@ -611,7 +612,8 @@ enum {
     VX_RENDER_BLUE_AS_GRAY = 0x1000,
     VX_RENDER_DRAWABLE = 0x8000, /* changes nothing: the window may always be any X11 drawable */
 };
-/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_QUERY returns the mode. */
+/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_QUERY returns the mode. The
+ * library doesn't clear the window: when pictures become smaller, the old one stays around them. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 /* Paints an image memory into a window. Without the window or an X server nothing is drawn and nothing fails.
  * A live capture keeps writing into an image that isn't locked. */
@@ -1856,7 +1858,8 @@ VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 /* A curve gives each level of red, green and blue a new one; the gamma acts after it. If the camera has a
  * table that can take them, they act there, which costs the computer nothing; else in the conversion. The
  * table has 64 straight pieces, so with a gamma above 100 the darkest 64th of the levels comes out too dark.
- * For measurements, set VX_LUT_LOCATION_CONVERSION. */
+ * For measurements, set VX_LUT_LOCATION_CONVERSION, which cameras behind the Talvo SDK lack; and set the
+ * gamma with vx_Gamma, as vx_SetGamma changes the location. */
 
 enum { VX_CURVE_VALUES = 64 };
 typedef struct {
@@ -2023,9 +2026,9 @@ enum {
     VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
     VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; also clusters, in a mode that finds them */
     /* What the adaptive correction has found. Its lists are uint32_t[], with places in the raw frame. The
-     * other lists want places on the sensor: add the place of the area's first pixel, and with CMOSIS sensors
-     * count the lines from the last one, as they send that first. The list of the clusters isn't sorted, and
-     * may name a pixel more than once. */
+     * other lists want places on the sensor. If the picture is neither mirrored nor reduced, add the place of
+     * the area's first pixel; with CMOSIS sensors count the lines from the last one, as they send that first.
+     * The list of the clusters isn't sorted, and may name a pixel more than once. */
     VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
     VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
     VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
@@ -2037,8 +2040,8 @@ enum {
 VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_BAD_PIXELS_QUERY_THRESHOLD = 0x8001, VX_BAD_PIXELS_QUERY_RESERVED = 0x8002 /* always 0 */ };
-/* The modes' old form; they may be combined. VX_QUERY returns those that were set. Threshold is for
- * VX_HOTPIXEL_BY_SENSOR. */
+/* The modes' old form; they may be combined, but the user's list acts only alone. VX_QUERY returns those that
+ * were set. Threshold is for VX_HOTPIXEL_BY_SENSOR. */
 VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
 enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_QUERY_COUNT = 3 /* -1: there is none */ };
 /* Sets the user's list. Gets the user's list or, if there is none, the camera's. */
@@ -2054,8 +2057,9 @@ VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 
 enum {
     /* First point the camera at an evenly lit white surface. Measures the noise at every pixel clock, in up
-     * to a minute; the camera stores it, and corrects it from then on. Afterwards all settings are the
-     * defaults; after a failure, those from before. Refused while the sequencer runs or is configured. Pass a
+     * to a minute, in dim light several; the camera stores it, and corrects it from then on. Afterwards all
+     * settings are the defaults; after a failure, those from before. 1605: the surface is too dark or too
+     * bright; VX_FAILURE: it isn't evenly lit. Refused while the sequencer runs or is configured. Pass a
      * uint32_t VX_FPN_FORCED to lock the result: until VX_FPN_CLEAR, later calls without it are refused. */
     VX_FPN_CALIBRATE = 1,
     VX_FPN_HAS_TABLE = 2, /* uint32_t */
@@ -2631,10 +2635,11 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 /* ---- All settings at once ---- */
 
 /* Restores the default settings, except for image memories, events, callbacks, the display mode with its
- * overlay, lists of hot pixels, the power profile, standby, vx_EnableAutoExit and what vx_SetConvertParam has
- * prepared. The sequencer is switched off and keeps its sets. Live pictures go on without a trigger, but are
- * lost while they don't fit the image memories. A camera behind the Talvo SDK loads its own defaults, and the
- * colour mode follows them. In standby the call fails if the colour mode isn't the default. */
+ * overlay, lists of hot pixels, the position of a liquid lens, the power profile, standby, vx_EnableAutoExit
+ * and what vx_SetConvertParam has prepared. The sequencer is switched off and keeps its sets. Live pictures
+ * go on without a trigger, but are lost while they don't fit the image memories. A camera behind the Talvo
+ * SDK loads its own defaults, and the colour mode follows them. In standby the call fails if the colour mode
+ * isn't the default. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves the settings as a parameter set: in an INI file of this name, or as "/cam/set1" or "/cam/set2" in the
@@ -2877,7 +2882,7 @@ VX_API int vx_ComportWrite(int32_t device_id, const uint8_t identifier[16], uint
 /* Returns the speed of the camera's link in Mbit/s. Handle 0: 0 when the computer has a USB 2 controller,
  * else VX_FAILURE. */
 VX_API int vx_GetBusSpeed(uint32_t handle);
-/* Returns the MiB a second that the camera sends or, behind the Talvo SDK, would send. */
+/* Returns the MiB a second that the camera sends or, behind the Talvo SDK, would send; 0 if it is watched. */
 VX_API int vx_GetUsedBandwidth(uint32_t handle);
 /* Makes a camera, by handle or as a device, leave its bus and come back. The mode is the driver's own. */
 VX_API int vx_Renumerate(uint32_t handle, uint32_t mode);
@@ -3030,8 +3035,10 @@ enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its han
  * add it again. It captures like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are accepted
  * and ignored; another area, pixel clock or trigger is refused. The colour mode has to have the depth that
  * the host has chosen, 8, 10 or 12 bits; at first it is VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED or
- * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames fail as VX_LOST_OTHER_FORMAT until
- * the camera has followed and VX_EVENT_FORMAT_CHANGED comes. */
+ * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames are lost until the camera has
+ * followed and VX_EVENT_FORMAT_CHANGED comes. Only those before it begins to follow, mostly one, are counted,
+ * as VX_LOST_OTHER_FORMAT. A frame of which no packet arrives isn't counted, not even in frame_number: only
+ * device_time shows the gap. */
 VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The library itself ---- */
