@@ -32,7 +32,7 @@ void SaveImage(CDevice &camera, int id, const Path &path, uint32_t type, uint32_
     std::error_code unknown;
     Require(is_directory(absolute(path).parent_path(), unknown), error::pathNotFound);
     const Image image = camera.images.Find(id).value();
-    Require(!image.own || image.frame.colorMode, error::noActiveImage); // another size has emptied it
+    Require(!image.own || image.frame.colorMode, error::noActiveImage); // nothing has come in this size yet
     imagefile::Save(image, static_cast<Type>(type), path, quality);
 }
 
