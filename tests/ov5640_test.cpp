@@ -182,7 +182,9 @@ protected:
     void StartAt(const ParamType &start)
     {
         const auto [place, colorMode] = start;
-        OpenForPictures();
+        Open(); // OpenForPictures has the smallest format, where a step beside the sharp place hardly blurs
+        ASSERT_EQ(vx_AllocImageMem(handle, 1280, 720, 24, &pixels, &image), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
         ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
         ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE_AND_GAIN, 0), 0);
         ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_POSITION, place), 0);
@@ -204,11 +206,12 @@ TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
 {
     StartAt(GetParam());
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_CONTINUOUS, nullptr, 0), 0);
-    for (int frame = 0; Get(vx_Focus, VX_FOCUS_GET_STATE) != VX_FOCUS_FOUND; frame++) {
+    for (int frame = 0, atRest = 0; atRest < 20; frame++) {
         ASSERT_LT(frame, 1000); // some 50 steps, and a busy machine skips pictures
         ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
+        atRest = Get(vx_Focus, VX_FOCUS_GET_STATE) == VX_FOCUS_FOUND ? atRest + 1 : 0;
     }
-    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_POSITION), 180, 4);
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_POSITION), 180, 2);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Ov5640Focus,

@@ -162,11 +162,11 @@ TEST(Search, TriggeredRestsUntilTheSceneChangesOrItIsAsked)
 {
     Lens lens(Triggered, {0, 0, 255});
     for (const double peak : {150, 60}) {
-        const Curve curve = Hill(peak, 40, 1e6);
+        const Curve curve = Hill(peak, 5, 1e6); // three positions beside the peak, a quarter is lost
         for (int i = 0; lens.Step(curve) == State::Found; i++) ASSERT_LT(i, 10);
         ASSERT_EQ(lens.Run(curve), State::Found);
         EXPECT_LE(lens.asked.size(), 60U);
-        EXPECT_NEAR(lens.position, peak, 5);
+        EXPECT_NEAR(lens.position, peak, 1);
         for (int i = 0; i < 50; i++) ASSERT_EQ(lens.Step(curve), State::Found);
     }
     const uint32_t rest = lens.position;

@@ -244,7 +244,7 @@ private:
         sweep.confirmed = true;
         triggered = false;
         Turn();
-        return StepFrom(best.position);
+        return best.position;
     }
 
     // How far the last values lie apart, as a share of the greatest. In the dark it is NaN, so that no
