@@ -245,15 +245,17 @@ TEST_P(AutomaticsOf, PeakWhiteIsWhatCorrectionAndCurveMakeOfTheMostLight)
     EXPECT_NEAR(FindPeakWhite(), plain / 2, 0.05 * plain);
 }
 
-// With few bits a colour, white must be met to the level. With many, the search must not creep.
+// With few bits a colour, white must be met to the level. With many, the search must not creep, nor wait for
+// the other colours that the correction mixes in.
 TEST_F(Automatics, PeakWhiteIsFoundAsSoonWithAColorCorrectionInEveryDepth)
 {
     Start("Light=5 4 2.7\n");
-    struct { // both matrices make white darker, and the first one mixes the colours
+    struct { // the first two matrices make white darker, and the first and the last mix the colours
         uint32_t channel;
         double matrix[9];
     } cases[] = {{VX_PEAK_ALL_COLORS, {0.68, -0.2, -0.08, -0.12, 0.64, -0.12, 0.02, -0.26, 0.64}},
-                 {VX_PEAK_RED, {0.4, 0, 0, 0, 0.4, 0, 0, 0, 0.4}}};
+                 {VX_PEAK_RED, {0.4, 0, 0, 0, 0.4, 0, 0, 0, 0.4}},
+                 {VX_PEAK_RED, {0.99, 0.005, 0.005, 0.005, 0.99, 0.005, 0.005, 0.005, 0.99}}};
     for (const auto &[mode, bits] : {std::pair<int, int>(VX_CM_BGR5_PACKED, 16),
                                      {VX_CM_BGR565_PACKED, 16},
                                      {VX_CM_BGR8_PACKED, 24},

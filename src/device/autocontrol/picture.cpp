@@ -21,13 +21,15 @@ Window::Window(const Image &picture, const std::optional<Rect> &area, const Rend
     : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
       pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
 {
-    // A corrected colour is the sum of three rounded products, so white may lack two of the sensor's levels.
-    // Only then does the colour get the picture's bits.
+    // A corrected colour is the sum of three rounded products, so white may lack two levels. Two of the
+    // products come from the other colours, which needn't be white yet: so 3 / 255 may lack. The colour gets
+    // the picture's bits after the correction.
     const int bits = formats::ModeOf(colorMode).SampleBits();
-    const int lacking = rendering.correction == renderer::identity ? 0 : 2;
+    const bool corrected = rendering.correction != renderer::identity;
     for (int color = 0; color < mean; color++) {
         const double light = rendering.fullLight[color];
-        const double level = (rendering.negative ? 1 - light : light) * ((1 << bits) - 1) - lacking;
+        const double full = (rendering.negative ? 1 - light : light) * ((1 << bits) - 1);
+        const double level = corrected ? full - std::max(2.0, full * 3 / 255) : full;
         const int own = ComponentOf(color).bits;
         const uint32_t written = Rescaled(static_cast<uint32_t>(std::max(level, 0.0)), bits, own);
         white[color] = std::max(Rescaled(written, own, Bits()), 1U);
