@@ -414,8 +414,8 @@ TEST_F(ThreadsSdkSensor, ChangesNothingForAFileThatIsRefused)
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
     ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
-    const std::string missing = folder + "/none", wrong = folder + "/wrong";
-    ASSERT_EQ(vx_SaveParameters(handle, wrong.c_str()), 0);
+    const std::string missing = folder + "/none", wrong = folder + "/wrong", good = folder + "/good";
+    ASSERT_EQ(vx_SaveParameters(handle, wrong.c_str()) | vx_SaveParameters(handle, good.c_str()), 0);
     std::ofstream(wrong, std::ios::app) << "BinningVertical 2\nPixelFormat BayerRG12\nPWMFrequency 2000\n"
                                            "ExposureAuto Continuous\nNothing 1\n";
     AddImage(256, 64);
@@ -436,6 +436,11 @@ TEST_F(ThreadsSdkSensor, ChangesNothingForAFileThatIsRefused)
         EXPECT_EQ(Feature("PWMFrequency"), 1000);
         ExpectFrames();
     }
+
+    const CameraApiLock lock(static_cast<int>(handle)); // the camera can't come back meanwhile
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    EXPECT_EQ(vx_LoadParameters(handle, good.c_str()), VX_FAILURE); // and not as for a wrong file
+    EXPECT_TRUE(Device().GetSettings() == before);
 }
 
 TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)

@@ -80,9 +80,9 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
             ChangeOrUndo([&] { features->LoadFromFile(name); },
                          [&] { features->LoadFromFile(before.Path()); });
         });
+        Read(camera, *features, next); // fails if the camera has gone: then the file may be a good one
         Require(code == error::none, error::incompatibleSetting);
         talvo::EndTestImage(*features);
-        Read(camera, *features, next);
     });
 }
 
