@@ -472,6 +472,23 @@ TEST_F(E2vCamera, RepeatsLinesInLineScanAndPartialReadout)
     EXPECT_EQ(info.max_height, 8000u);
 }
 
+// Each picture takes a second or longer. The ball of the scene is never away from line 720 for that long.
+TEST_F(E2vCamera, ShowsWhatMovesPastInLineScanAndPartialReadout)
+{
+    Open("Sensor=80");
+    for (auto [mode, on, place] :
+         {std::tuple(VX_FEATURE_SET_LINE_SCAN, +VX_LINE_SCAN_ON, VX_FEATURE_SET_SCANNED_LINE),
+          {VX_FEATURE_SET_PARTIAL_READOUT, 1, VX_FEATURE_SET_PARTIAL_POSITION}}) {
+        ASSERT_EQ(Feature(mode, on), 0);
+        ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 1280, 1000}), 0);
+        ASSERT_EQ(Feature(place, 720), 0);
+        ASSERT_EQ(vx_SetFrameRate(handle, 1, nullptr), 0); // a partial readout is as slow by itself
+        Take();
+        EXPECT_FALSE(std::equal(pixels, pixels + 999 * pitch, pixels + pitch)) << mode;
+        ASSERT_EQ(Feature(mode, 0), 0);
+    }
+}
+
 TEST_F(E2vCamera, JoinsTwoSensorsAndKeepsTheirBlackLevels)
 {
     Open("Sensor=80\nBoard=0x88\nPicture=ramp");

@@ -48,10 +48,16 @@ public:
             MakeTones();
         }
         const std::chrono::duration<double> time = oslib::Clock::now().time_since_epoch();
+        // A line scan looks at the scene anew for each line, and a partial readout for each readout. The last
+        // look is the newest. The lines of a line scan lie 0 pixels apart.
+        const int looks = chip.rows.scale > 0 ? chip.frames : format.height;
+        const double lookTime = chip.frameTime * chip.frames / looks;
+        const double first = time.count() - (looks - 1) * lookTime;
         for (int y = 0; y < format.height; y++) {
             auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);
+            const int look = y * looks / format.height;
             if (chip.test == Readout::Test::None)
-                DrawRow(row, y, time.count());
+                DrawRow(row, y, first + look * lookTime);
             else
                 for (int x = 0; x < format.width; x++) row[x] = SampleOf(TestSignal(x, y));
         }
