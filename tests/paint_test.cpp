@@ -256,6 +256,41 @@ TEST_F(ThreadsPainting, LivePicturesFollowTheWindowAndOutlastIt)
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
 }
 
+// Other programs may take the processors or the server for a while, so one of several tries has to succeed.
+template <class Try> bool Once(Try succeeds)
+{
+    for (int i = 0; i < 10; i++)
+        if (succeeds()) return true;
+    return false;
+}
+
+bool IsBlank(XServer &server, uint32_t window)
+{
+    const auto asked =
+        xcb_get_image(server.connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 9, 9, 1, 1, 0xFFFFFF);
+    const auto image = oslib::x11::Own(xcb_get_image_reply(server.connection, asked, nullptr));
+    return std::memcmp(xcb_get_image_data(image.get()), &XServer::background, 3) == 0;
+}
+
+TEST_F(Painting, TheFirstLivePictureIsInItsWindowWhenItComes)
+{
+    XServer server;
+    const uint32_t window =
+        server.OpenWindow(16000, 720); // painting it takes longer than asking what it shows
+    Open(window);
+    EXPECT_TRUE(Once([&] {
+        EXPECT_EQ(vx_ExitCamera(std::exchange(handle, 0)), 0);
+        xcb_clear_area(server.connection, 0, window, 0, 0, 0, 0);
+        server.Sync();
+        Open(window);
+        EXPECT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+        const bool blank = IsBlank(server, window);
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        return !blank;
+    }));
+}
+
 // While one of its pictures is painted into a large window, several others come.
 class FastPainting : public Painting {
 protected:
@@ -282,15 +317,8 @@ TEST_F(FastPainting, LeavesPicturesOutAndIsFinishedWithTheCapture)
             return vx_GetImageInfo(handle, id, &info, sizeof info) == 0 && info.frame_number >= pictures;
         }));
     };
-    // Other programs may take the processors or the server for a while, so one of several tries has to
-    // succeed.
-    const auto once = [](auto succeeds) {
-        for (int i = 0; i < 10; i++)
-            if (succeeds()) return true;
-        return false;
-    };
     paint(window); // the first painting takes longer
-    EXPECT_TRUE(once([&] {
+    EXPECT_TRUE(Once([&] {
         const auto begin = Clock::now();
         for (int i = 0; i < 5; i++) paint(window);
         const auto painted = Clock::now();
@@ -302,17 +330,14 @@ TEST_F(FastPainting, LeavesPicturesOutAndIsFinishedWithTheCapture)
 
     // What the application draws afterwards stays.
     for (const bool single : {false, true})
-        EXPECT_TRUE(once([&] {
+        EXPECT_TRUE(Once([&] {
             takeLive(20);
             EXPECT_EQ(single ? vx_FreezeVideo(handle, VX_WAIT) : vx_StopLiveVideo(handle, VX_WAIT), 0);
             for (int i = 0; i < 2; i++) server.Sync(); // the second answer comes after all sent before
             xcb_clear_area(server.connection, 0, window, 0, 0, 0, 0);
             server.Sync();
             paint(other); // after what is still being painted
-            const auto asked =
-                xcb_get_image(server.connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 9, 9, 1, 1, 0xFFFFFF);
-            const auto image = oslib::x11::Own(xcb_get_image_reply(server.connection, asked, nullptr));
-            return std::memcmp(xcb_get_image_data(image.get()), &XServer::background, 3) == 0;
+            return IsBlank(server, window);
         })) << single;
 }
 

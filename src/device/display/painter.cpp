@@ -62,9 +62,9 @@ Placement PlacementOf(const Image &image, uint32_t renderMode, oslib::Extent roo
     return placement;
 }
 
-// Paints a picture into the screen's memory, and returns its place in the window; none: it isn't seen there.
-std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Painter::Job &job,
-                           oslib::Extent window)
+// Paints a picture into the screen's memory, and returns where it is seen in the window; none: nowhere.
+std::optional<Rect> Paint(oslib::Screen &screen, const Image &image, const Painter::Job &job,
+                          oslib::Extent window)
 {
     // Positions in X11 have 16 bits.
     const int x = std::clamp(job.x, INT16_MIN, INT16_MAX), y = std::clamp(job.y, INT16_MIN, INT16_MAX);
@@ -79,7 +79,7 @@ std::optional<Place> Paint(oslib::Screen &screen, const Image &image, const Pain
               height = std::min(placement.height, room.height) - placement.cutTop;
     if (width <= 0 || height <= 0) return {};
     display::Paint({screen.Prepare({width, height}), width, height}, image, placement);
-    return Place{std::max(x, 0), std::max(y, 0)};
+    return RectOf(std::max(x, 0), std::max(y, 0), width, height);
 }
 
 void Log(uint32_t window, const std::string &line)
@@ -103,6 +103,7 @@ struct Painter::Easel {
     Job job;                     // for that picture
     std::vector<uint8_t> copy;   // its pixels, if the frame thread has gone on
     std::vector<uint8_t> inWork; // such a copy while it is painted; for the painting thread alone
+    int64_t painted = 0;         // pixels of the last painting
     bool started = false, busy = false, ending = false;
     bool painting = false; // busy without the server
     bool held = false;     // busy, but the server hasn't answered for a moment
@@ -123,9 +124,9 @@ void Painter::Render(const Image &image, const Job &job)
     const std::lock_guard alone(easel->drawing);
     oslib::Screen &screen = easel->screen;
     const auto window = screen.Select(job.drawable);
-    const auto place = window ? Paint(screen, image, job, *window) : std::nullopt;
-    if (!place) return;
-    screen.Put(place->x, place->y);
+    const auto seen = window ? Paint(screen, image, job, *window) : std::nullopt;
+    if (!seen) return;
+    screen.Put(seen->left, seen->top);
     screen.Select(job.drawable); // the server answers when the picture is there
 }
 
@@ -134,8 +135,9 @@ void Painter::Show(const Image &image, const Job &job, bool more)
     if (!job.drawable || !Draws(job.renderMode)) return;
     Easel &e = *easel;
     std::unique_lock lock(e.mutex);
-    // The first painting takes long, as it needs new memory.
-    const bool late = more || e.next || e.busy || !e.started;
+    // Going on takes a copy of the picture, and painting a pixel takes as long as copying some four.
+    const bool large = 4 * e.painted > int64_t{image.width} * image.height;
+    const bool late = (more && large) || e.next || e.busy;
     if (!e.started) oslib::StartThread([kept = easel] { kept->Run(); }).detach();
     e.started = true;
     e.next = image;
@@ -192,11 +194,12 @@ void Painter::Easel::PaintNext(const Job &now)
     std::swap(copy, inWork); // the image's pixels stay where they are
     painting = true;
     lock.unlock();
-    const auto place = window && image ? Paint(screen, *image, now, *window) : std::nullopt;
+    const auto seen = window && image ? Paint(screen, *image, now, *window) : std::nullopt;
     lock.lock();
     painting = false;
+    if (seen) painted = int64_t{seen->Width()} * seen->Height();
     lock.unlock();
-    if (place) screen.Put(place->x, place->y);
+    if (seen) screen.Put(seen->left, seen->top);
 }
 
 } // namespace display

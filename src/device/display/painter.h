@@ -16,9 +16,9 @@ public:
         int32_t x = 0, y = 0; // of the picture in its window
         bool operator==(const Job &) const = default;
     };
-    // A live picture; from the frame thread, which waits until it is painted. If more frames wait already,
-    // the thread goes on at once. Then, and while the server doesn't answer, all pictures but the newest are
-    // left out; that one comes later.
+    // A live picture; from the frame thread, which waits until it is painted. If more frames wait already and
+    // painting takes long, the thread goes on at once. Then, and while the server doesn't answer, all
+    // pictures but the newest are left out; that one comes later.
     void Show(const Image &image, const Job &job, bool more);
     void Await(); // until the newest is in its window; for a server that is held only a moment
     // The picture is there when the call returns.
