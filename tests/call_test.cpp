@@ -101,7 +101,9 @@ TEST(ThreadsCall, CallsComeInTheirOrder)
             id = ::gettid();
             api::Call("next", handle, [&](CDevice &) { turns++; });
         });
-        EXPECT_TRUE(Soon([&] { return id && IsAsleep(id); })); // nearly always in its wait for the handle
+        // Nearly always it sleeps in its wait for the handle. Before a new one, others might go first.
+        int looks = 0;
+        EXPECT_TRUE(Soon([&] { return id && IsAsleep(id) && ++looks == 2; }));
         held.reset();
         held = std::make_unique<CameraApiLock>(handle);
         inOrder += turns == i;

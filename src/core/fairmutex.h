@@ -1,6 +1,7 @@
-// A lock that threads get in the order in which they ask for it, and may take again while they hold it. With
-// a mutex, a thread that makes one call after another keeps all others waiting.
+// A lock that a thread may take again while it holds it. With a mutex, a thread that makes one call after
+// another keeps all others waiting. Here threads that have waited for a moment go first, in their order.
 #pragma once
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -15,13 +16,13 @@ public:
     {
         const auto self = std::this_thread::get_id();
         std::unique_lock lock(mutex);
-        const bool free = depth == 0 && waiting.empty();
-        if (!free && holder != self) {
-            const auto isNext = [&] { return depth == 0 && waiting.front() == self; };
-            const Place place(*this);
+        std::optional<Place> place;
+        if (holder != self && !IsFree()) {
+            place.emplace(*this, limit.has_value());
+            const auto isNext = [&] { return depth == 0 && waiting.front() == &*place; };
             if (!limit)
-                released.wait(lock, isNext);
-            else if (!released.wait_for(lock, *limit, isNext))
+                place->turn.wait(lock, isNext);
+            else if (!place->turn.wait_for(lock, *limit, isNext))
                 return false;
         }
         holder = self;
@@ -31,29 +32,49 @@ public:
 
     void Release()
     {
-        {
-            std::lock_guard lock(mutex);
-            if (--depth == 0) holder = {};
-        }
-        released.notify_all();
+        std::lock_guard lock(mutex);
+        if (--depth > 0) return;
+        holder = {};
+        WakeNext();
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     // A thread's place in the line, taken and given up under the mutex, even when the thread is cancelled
-    // while it waits.
+    // while it waits. Waking a thread takes longer than most calls. So for a moment, threads that are awake
+    // may go before one that waits, unless its time is limited.
     struct Place {
-        explicit Place(FairMutex &line) : line(line) { line.waiting.push_back(std::this_thread::get_id()); }
+        Place(FairMutex &line, bool limited)
+            : line(line), overtakenUntil(limited ? Clock::time_point() : Clock::now() + moment)
+        {
+            line.waiting.push_back(this);
+        }
         ~Place()
         {
-            std::erase(line.waiting, std::this_thread::get_id());
-            line.released.notify_all(); // the turn may have been this thread's
+            std::erase(line.waiting, this);
+            if (line.depth == 0) line.WakeNext(); // this thread's turn goes to the next one
         }
+        static constexpr std::chrono::milliseconds moment{1};
         FairMutex &line;
+        const Clock::time_point overtakenUntil;
+        std::condition_variable turn;
     };
 
+    bool IsFree() const
+    {
+        if (depth > 0 || waiting.empty()) return depth == 0;
+        const auto mayWait = [now = Clock::now()](const Place *place) { return now < place->overtakenUntil; };
+        return std::ranges::all_of(waiting, mayWait);
+    }
+
+    void WakeNext()
+    {
+        if (!waiting.empty()) waiting.front()->turn.notify_one();
+    }
+
     std::mutex mutex;
-    std::condition_variable released;
-    std::deque<std::thread::id> waiting; // in their order
+    std::deque<Place *> waiting; // in their order
     std::thread::id holder;
     int depth = 0;
 };
