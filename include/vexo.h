@@ -322,7 +322,7 @@ VX_API int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
 /* The image that is being filled, or will be next. */
 VX_API int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
 
-/* Appends an image to the ring; a live capture goes on, and fills it, too. */
+/* Appends an image to the ring. Live pictures go on, but begin again with the ring's first image. */
 VX_API int vx_AddSeqBuf(uint32_t handle, int32_t id);
 /* Empties the ring; its image memories stay. */
 VX_API int vx_ClearSeqBufs(uint32_t handle);
@@ -1069,13 +1069,15 @@ enum {
     VX_EXPOSURE_GET_FINE_STEP = 10,
     VX_EXPOSURE_GET_FINE_RANGE = 11, /* VxRange */
     VX_EXPOSURE_SET = 12,            /* double; 0: the longest. Out: the time that is in force then */
-    VX_EXPOSURE_GET_LONG_MIN = 13,   /* double; LONG: while long exposure is on */
+    /* LONG: while long exposure is on. Some sensors give these limits only then. */
+    VX_EXPOSURE_GET_LONG_MIN = 13, /* double */
     VX_EXPOSURE_GET_LONG_MAX = 14,
     VX_EXPOSURE_GET_LONG_STEP = 15,
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
     /* While it is on, frames are as long as the exposure needs, whatever vx_SetFrameRate says, and PYTHON
-     * sensors expose for 0.5 s or longer. Set frame rate and exposure again after switching it off. */
+     * sensors expose for 0.5 s or longer. With the same exposure, pictures of PYTHON and IMX sensors are
+     * then up to 25 % brighter. Set frame rate and exposure again after switching it off. */
     VX_EXPOSURE_SET_LONG_MODE = 18,
     /* DUAL_RATIO, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
      * off. Each of the two exposures then fills one half of the picture; in a partial readout their lines
@@ -1129,7 +1131,9 @@ VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *min, uint32_t *max);
 enum { VX_FRAME_RATE_QUERY_DEFAULT = 0x8001 /* the default clock may allow less */ };
 /* Sets the frame rate; result, if not null, gets the rate that is in force then, and the answers to VX_QUERY
  * and the question above. Set it after clock and area, as both change it, and before the exposure: an
- * exposure that is longer than the frame is cut, and stays cut. */
+ * exposure that is longer than the frame is cut, and stays cut. With a trigger, many sensors can't expose
+ * a frame while they read out another: the longer the exposure, the fewer frames a second, whatever this
+ * rate. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* Gets how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *min, double *max, double *step);
@@ -1297,15 +1301,17 @@ typedef struct {
     int32_t x, y, width, height;
 } VxRect;
 
-/* Several areas that are read out in one frame, and the bits of their status. The picture joins them into one
- * rectangle, without what lies between. While there is a list, any other area is refused, and by most sensors
+/* Several areas that are read out in one frame, and the bits of their status. They form a grid: two areas
+ * share all their columns or none, and all their rows or none. Cells that are missing are added, and need
+ * free entries. The picture joins all cells into one rectangle, without what lies between; it can't be
+ * smaller than VX_AOI_GET_SIZE_MIN. While there is a list, any other area is refused, and by most sensors
  * binning, subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
 enum {
     VX_AOI_IN_USE = 1, /* set it in each entry that counts */
     VX_AOI_ADDED = 2,  /* to complete the grid */
     VX_AOI_ACCEPTED = 4,
-    VX_AOI_CONFLICT = 8,   /* with another area */
-    VX_AOI_MISPLACED = 16, /* outside, or not on a step */
+    VX_AOI_CONFLICT = 8,   /* repeats another area, or cuts across its columns or rows */
+    VX_AOI_MISPLACED = 16, /* outside, not on a step, too small, or a column or row too many */
     VX_AOI_EMPTY = 32,
 };
 typedef struct {
@@ -2271,7 +2277,9 @@ enum {
     VX_FOCUS_STOP = 1,             /* no record */
     VX_FOCUS_START_CONTINUOUS = 2, /* no record */
     VX_FOCUS_GET_CONTINUOUS = 3,   /* 1: it runs */
-    VX_FOCUS_SET_POSITION = 7,     /* ends the continuous focus of a module; a liquid lens searches on */
+    /* Ends the continuous focus of a module; a liquid lens searches on. The lens gets there a little later:
+     * the next pictures may still be blurred. */
+    VX_FOCUS_SET_POSITION = 7,
     VX_FOCUS_GET_POSITION = 8,
     VX_FOCUS_GET_POSITION_MIN = 9,
     VX_FOCUS_GET_POSITION_MAX = 10, /* a liquid lens goes there for any higher one; a module refuses it */
@@ -3035,10 +3043,9 @@ enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its han
  * add it again. It captures like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are accepted
  * and ignored; another area, pixel clock or trigger is refused. The colour mode has to have the depth that
  * the host has chosen, 8, 10 or 12 bits; at first it is VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED or
- * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames are lost until the camera has
- * followed and VX_EVENT_FORMAT_CHANGED comes. Only those before it begins to follow, mostly one, are counted,
- * as VX_LOST_OTHER_FORMAT. A frame of which no packet arrives isn't counted, not even in frame_number: only
- * device_time shows the gap. */
+ * VX_CM_BGR12_UNPACKED. When the host changes size or pixel type, frames are lost until
+ * VX_EVENT_FORMAT_CHANGED comes; mostly only the first one is counted, as VX_LOST_OTHER_FORMAT. A frame of
+ * which no packet arrives isn't counted, not even in frame_number: only device_time shows the gap. */
 VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The library itself ---- */
