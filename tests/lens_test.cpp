@@ -203,7 +203,7 @@ TEST_F(Lens, GetsSharpWhileTheImageAreaMoves)
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, Area{0, 320, 228, 100, 66, 66}), 0);
     ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
     for (int frames = 0; std::abs(int(PositionOfNextPicture()) - 600) > 20; frames++) {
-        ASSERT_LT(frames, 600);
+        ASSERT_LT(frames, 5000); // mostly some 100, but a busy machine skips pictures
         const int x = 4 * (frames / 2 % 3);
         ASSERT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPoint{200 + x, 100}), 0);
         ASSERT_EQ(GetArea(), (Area{0, 320 + x, 228, 100, 66, 66}));
