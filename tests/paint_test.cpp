@@ -275,8 +275,7 @@ bool IsBlank(XServer &server, uint32_t window)
 TEST_F(Painting, TheFirstLivePictureIsInItsWindowWhenItComes)
 {
     XServer server;
-    const uint32_t window =
-        server.OpenWindow(16000, 720); // painting it takes longer than asking what it shows
+    const uint32_t window = server.OpenWindow(16000, 720); // takes long to paint
     Open(window);
     EXPECT_TRUE(Once([&] {
         EXPECT_EQ(vx_ExitCamera(std::exchange(handle, 0)), 0);
