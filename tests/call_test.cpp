@@ -89,21 +89,20 @@ bool IsAsleep(pid_t thread)
     return text.find("State:\tS") != text.npos;
 }
 
-// A thread that makes one call after another doesn't keep others out.
+// A thread that makes one long call after another doesn't keep others out, even if they have just come.
 TEST(ThreadsCall, CallsComeInTheirOrder)
 {
     const int handle = CLibrary::Instance().Add(std::make_shared<CDevice>());
     int turns = 0, inOrder = 0; // under the handle's lock
     for (int i = 1; i <= 20; i++) {
         auto held = std::make_unique<CameraApiLock>(handle);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2)); // short calls may go before others
         std::atomic<pid_t> id = 0;
         std::jthread other([&] {
             id = ::gettid();
             api::Call("next", handle, [&](CDevice &) { turns++; });
         });
-        // Nearly always it sleeps in its wait for the handle. Before a new one, others might go first.
-        int looks = 0;
-        EXPECT_TRUE(Soon([&] { return id && IsAsleep(id) && ++looks == 2; }));
+        while (!id || !IsAsleep(id)) std::this_thread::yield(); // nearly always in its wait for the handle
         held.reset();
         held = std::make_unique<CameraApiLock>(handle);
         inOrder += turns == i;

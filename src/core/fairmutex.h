@@ -25,8 +25,11 @@ public:
             else if (!place->turn.wait_for(lock, *limit, isNext))
                 return false;
         }
-        holder = self;
-        depth++;
+        if (depth++ == 0) {
+            holder = self;
+            taken = Clock::now();
+            inOrder = false;
+        }
         return true;
     }
 
@@ -35,6 +38,8 @@ public:
         std::lock_guard lock(mutex);
         if (--depth > 0) return;
         holder = {};
+        // The thread's next call may take as long. Only short ones may go before those that wait.
+        inOrder = !waiting.empty() && Clock::now() - taken > Place::moment;
         WakeNext();
     }
 
@@ -64,6 +69,7 @@ private:
     bool IsFree() const
     {
         if (depth > 0 || waiting.empty()) return depth == 0;
+        if (inOrder) return false;
         const auto mayWait = [now = Clock::now()](const Place *place) { return now < place->overtakenUntil; };
         return std::ranges::all_of(waiting, mayWait);
     }
@@ -77,4 +83,6 @@ private:
     std::deque<Place *> waiting; // in their order
     std::thread::id holder;
     int depth = 0;
+    Clock::time_point taken;
+    bool inOrder = false; // the next turn is for the first in the line
 };
