@@ -17,6 +17,8 @@ namespace {
 // A server that isn't held answers within this time. Frames that come meanwhile find room in their slots.
 constexpr std::chrono::milliseconds moment{50};
 
+using Clock = std::chrono::steady_clock;
+
 // Of several choices in a render mode, the one that stands first in the list counts.
 template <class Value, size_t count>
 Value Choose(const std::pair<uint32_t, Value> (&choices)[count], uint32_t renderMode)
@@ -104,6 +106,7 @@ struct Painter::Easel {
     std::vector<uint8_t> copy;   // its pixels, if the frame thread has gone on
     std::vector<uint8_t> inWork; // such a copy while it is painted; for the painting thread alone
     int64_t painted = 0;         // pixels of the last painting
+    Clock::duration answered{};  // how long the server took to answer before it
     bool started = false, busy = false, ending = false;
     bool painting = false; // busy without the server
     bool held = false;     // busy, but the server hasn't answered for a moment
@@ -135,9 +138,10 @@ void Painter::Show(const Image &image, const Job &job, bool more)
     if (!job.drawable || !Draws(job.renderMode)) return;
     Easel &e = *easel;
     std::unique_lock lock(e.mutex);
-    // Going on takes a copy of the picture, and painting a pixel takes as long as copying some four.
+    // Going on takes a copy of the picture, and painting a pixel takes at least as long as copying four.
     const bool large = 4 * e.painted > int64_t{image.width} * image.height;
-    const bool late = (more && large) || e.next || e.busy;
+    const bool slow = e.answered > std::chrono::nanoseconds(image.bytes / 4); // the copy takes less
+    const bool late = (more && (large || slow)) || e.next || e.busy;
     if (!e.started) oslib::StartThread([kept = easel] { kept->Run(); }).detach();
     e.started = true;
     e.next = image;
@@ -187,8 +191,10 @@ void Painter::Easel::Run()
 void Painter::Easel::PaintNext(const Job &now)
 {
     const std::lock_guard alone(drawing);
+    const auto asked = Clock::now();
     const auto window = screen.Select(now.drawable);
     std::unique_lock lock(mutex);
+    answered = Clock::now() - asked;
     if (ending || job != now) return;
     const auto image = std::exchange(next, std::nullopt);
     std::swap(copy, inWork); // the image's pixels stay where they are
