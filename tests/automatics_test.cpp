@@ -728,8 +728,7 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     EXPECT_FALSE(counts(std::chrono::hours(1)));
     EXPECT_TRUE(counts({}));
     meter.AwaitNewPicture();
-    for (int i = 0; i < 1000; i++) counts(std::chrono::hours(1));
-    EXPECT_TRUE(counts(std::chrono::hours(1)));
+    EXPECT_TRUE(Soon([&] { return counts(std::chrono::hours(1)); }));
 }
 
 // Peak white before a wall, which turns white at once if it is evenly lit. Short exposures have finer steps

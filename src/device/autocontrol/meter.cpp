@@ -1,5 +1,4 @@
 #include "device/autocontrol/meter.h"
-#include "oslib/time.h"
 #include <algorithm>
 #include <utility>
 
@@ -74,11 +73,13 @@ void Meter::Forget()
 
 void Meter::AwaitNewPicture(size_t inFlight)
 {
-    constexpr size_t inCamera = 256; // at most; a camera whose clock lags must not stop the loops
+    constexpr size_t inCamera = 2; // that a slow camera may hold; a faster one has sent all within a second
     std::lock_guard lock(mutex);
     Forget();
     changedAt = oslib::FileTime(std::chrono::system_clock::now());
     patience = inFlight + inCamera;
+    // A camera whose clock lags must not stop the loops.
+    latest = oslib::Clock::now() + std::chrono::seconds(1);
 }
 
 void Meter::Hurry(Loop loop)
@@ -99,8 +100,11 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     if (!wanted.load(std::memory_order_relaxed)) return false;
     std::unique_lock lock(mutex);
     const uint64_t takenAt = picture.frame.systemTime;
-    patience = takenAt && takenAt < changedAt && patience ? patience - 1 : 0;
-    if (patience) return false;
+    if (takenAt && takenAt < changedAt && (patience || oslib::Clock::now() < latest)) {
+        if (patience) patience--;
+        return false;
+    }
+    patience = 0, latest = {};
 
     Loops due{}, complete{};
     for (size_t loop = 0; loop < loops; loop++) {

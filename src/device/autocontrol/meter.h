@@ -3,6 +3,7 @@
 #pragma once
 #include "device/autocontrol/peakwhite.h"
 #include "device/renderer/engine.h"
+#include "oslib/time.h"
 #include <atomic>
 #include <mutex>
 
@@ -52,7 +53,9 @@ private:
     std::array<Reading, loops> means{}; // which grow from frame to frame
     uint64_t discards = 0;
     uint64_t changedAt = 0; // as the system time of a frame
-    size_t patience = 0;    // older pictures that may still be passed over
+    // As long as one of these is left, older pictures are passed over.
+    size_t patience = 0;
+    oslib::Clock::time_point latest;
     Readings newest;
     bool reported = false;
 };

@@ -12,7 +12,6 @@ namespace {
 
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
 const oslib::Clock::time_point clockStart = oslib::Clock::now();
-const uint64_t fileTimeAtStart = oslib::FileTime(system_clock::now());
 constexpr milliseconds betweenLooks = 100ms; // for what wakes nobody: the camera goes, a message is due
 
 uint64_t Ticks(oslib::Clock::time_point time)
@@ -226,11 +225,16 @@ void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
 void Capture::Describe(ImageInformation &information)
 {
     const ImageGeometry &geometry = configuration.geometry;
+    // The system's clock may have been set since the last frame. A time that is only a little earlier means
+    // that this thread was interrupted between the two clocks: it would mix up the order of frames.
+    const uint64_t now = oslib::FileTime(system_clock::now()), atZero = now - Ticks(oslib::Clock::now());
+    if (atZero > systemTimeAtZero || systemTimeAtZero - atZero > ticksPerSecond / 10)
+        systemTimeAtZero = atZero;
     information = {};
     information.size = sizeof information;
     information.startUs = Ticks(begin) / 10;
     information.endUs = Ticks(end) / 10;
-    information.systemTimeAtZero = fileTimeAtStart;
+    information.systemTimeAtZero = systemTimeAtZero;
     information.timestamp = Ticks(end);
     information.timestampFrequency = ticksPerSecond;
     information.frameNumber = frames;

@@ -53,6 +53,7 @@ private:
     std::unique_ptr<Picture> picture;
     uint32_t pictures = 0; // made so far. A slot notes this number: its picture may still be the present one
     uint32_t frames = 0, framesOfTrigger = 0;
+    uint64_t systemTimeAtZero = 0;
     uint32_t sent = 0; // since the camera was plugged in
     Time begin, end;   // of the frame under way
 };
