@@ -178,6 +178,9 @@ TEST_F(SdkScan, MovesACameraOutOfAForeignSubnet)
     ASSERT_EQ(List().size(), 2U);
     EXPECT_EQ(List()[0].status, 8U);
     EXPECT_EQ(List()[0].in_use, 0U);
+    uint32_t handle = 0; // of the first camera that can be opened
+    EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
     const auto configure = [](int32_t id, uint32_t command, auto &record) {
         return vx_IpConfig(id, {}, command, &record, sizeof record);
     };
@@ -209,6 +212,16 @@ TEST_F(SdkScan, MovesACameraOutOfAForeignSubnet)
     EXPECT_EQ(info.temperature, 41.5 * 16);
     EXPECT_EQ(info.link_speed, 1000);
     EXPECT_EQ(info.sdk_firmware, 0x1020003U);
+}
+
+TEST_F(SdkScan, TheFirstFreeCameraIsOneThatCanBeOpened)
+{
+    Start({network + "GevDeviceIPAddress = 10.0.0.7", network + "DeviceModelName = Any-Service", network});
+    uint32_t foreign = 2001 | VX_BY_DEVICE_ID, device = 0;
+    EXPECT_EQ(vx_InitCamera(&foreign, nullptr), VX_FAILURE);
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    EXPECT_EQ(vx_GetDeviceID(handle, &device), 0);
+    EXPECT_EQ(device, 2003U);
 }
 
 TEST_F(SdkScan, FindsACameraByItsMacAddress)

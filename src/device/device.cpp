@@ -52,6 +52,10 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         std::shared_ptr<CDevice> device;
         failure = CodeOf([&] { device.reset(new CDevice(camera)); });
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
+        // One behind the SDK may also be in another network, or in service.
+        const bool isBehindSdk =
+            devicedriver::InterfaceOf(camera.boardType) == devicedriver::interface::talvo;
+        if (failure != error::none && isBehindSdk) continue;
         Require(failure == error::none, failure);
         device->SetUpSensor(!wanted.withoutSensor);
         device->colors.UpdateCurve();
