@@ -58,7 +58,8 @@ struct Cost {
 
 void Receive(int frames, Assembler *assembler, Cost &cost)
 {
-    const auto socket = oslib::UdpSocket::Listen(key.group, streamPort, key.address);
+    oslib::UdpSocket socket;
+    socket.Listen(key.group, streamPort, key.address);
     oslib::Inbox inbox;
     std::atomic<bool> sent = false;
     const std::jthread sender([&] {

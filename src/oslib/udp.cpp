@@ -91,6 +91,7 @@ UdpSocket UdpSocket::Make()
 {
     UdpSocket socket;
     socket.descriptor = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    socket.Set(SOL_SOCKET, SO_RCVTIMEO, timeval{1, 0});
     return socket;
 }
 
@@ -125,16 +126,9 @@ bool UdpSocket::Filter(FirstByteFilter only) const
     return Set(SOL_SOCKET, SO_ATTACH_FILTER, sock_fprog{std::size(program), program});
 }
 
-UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender,
-                            std::optional<FirstByteFilter> only)
+// Returns whether there was an adapter on which the socket hadn't joined yet.
+bool UdpSocket::JoinSender(uint32_t group, uint32_t sender) const
 {
-    UdpSocket socket = Make();
-    if (only) {
-        if (!socket.Filter(*only)) return {};
-    } else {
-        MakeRoom(socket.descriptor);
-        socket.Set(SOL_UDP, UDP_GRO, on); // never with a filter, which would see several packets as one
-    }
     const sockaddr_in groupPlace = PlaceOf(group, 0), senderPlace = PlaceOf(sender, 0);
     group_source_req request{};
     std::memcpy(&request.gsr_group, &groupPlace, sizeof groupPlace);
@@ -142,9 +136,23 @@ UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender,
     bool joined = false;
     for (const Adapter &adapter : AdaptersOf(sender)) {
         request.gsr_interface = adapter.index;
-        joined |= socket.Set(IPPROTO_IP, MCAST_JOIN_SOURCE_GROUP, request);
+        joined |= Set(IPPROTO_IP, MCAST_JOIN_SOURCE_GROUP, request);
     }
-    return joined && socket.Bind(group, port) ? std::move(socket) : UdpSocket();
+    return joined;
+}
+
+// When there is another adapter a new socket takes over, for each can join only a few times.
+void UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender, std::optional<FirstByteFilter> only)
+{
+    if (descriptor >= 0 && !JoinSender(group, sender)) return;
+    UdpSocket socket = Make();
+    if (only) {
+        if (!socket.Filter(*only)) return;
+    } else {
+        MakeRoom(socket.descriptor);
+        socket.Set(SOL_UDP, UDP_GRO, on); // never with a filter, which would see several packets as one
+    }
+    if (socket.JoinSender(group, sender) && socket.Bind(group, port)) *this = std::move(socket);
 }
 
 // A socket that is bound to an adapter's address gets no broadcasts.

@@ -55,10 +55,6 @@ public:
     struct FirstByteFilter {
         uint8_t mask, value;
     };
-    // Receives what one sender sends to a group, on all adapters whose subnet holds the sender. With `only`,
-    // packets that begin with another byte never leave the kernel.
-    static UdpSocket Listen(uint32_t group, uint16_t port, uint32_t sender,
-                            std::optional<FirstByteFilter> only = {});
     static UdpSocket ListenToBroadcasts(uint16_t port);
     // Receives nothing: it has the network bring the group's packets to the adapter, for other sockets.
     static UdpSocket Join(uint32_t group, uint32_t adapter);
@@ -74,7 +70,11 @@ public:
     ~UdpSocket();
     explicit operator bool() const { return descriptor >= 0; }
 
-    // The packets that have come; their bytes stay until the inbox is used again.
+    // Receives what one sender sends to a group, on all adapters whose subnet holds the sender. With `only`,
+    // packets that begin with another byte never leave the kernel. To be called again now and then: an
+    // adapter that was unplugged comes back as another one.
+    void Listen(uint32_t group, uint16_t port, uint32_t sender, std::optional<FirstByteFilter> only = {});
+    // The packets that have come; their bytes stay until the inbox is used again. Waits a second at most.
     std::span<const Datagram> Receive(Inbox &inbox, bool wait) const;
     void Wake() const; // ends a Receive that waits, and all later ones
     // Waits until some of the sockets have packets, and returns their places; or until the event is set, and
@@ -90,6 +90,7 @@ private:
     template <class Value> bool Set(int level, int option, const Value &value) const;
     bool Bind(uint32_t address, uint16_t port) const;
     bool Filter(FirstByteFilter only) const;
+    bool JoinSender(uint32_t group, uint32_t sender) const;
 
     int descriptor = -1;
 };

@@ -10,7 +10,7 @@ Status Capture::Begin(bool resumed)
 {
     geometry = wanted.geometry;
     if (!resumed) frames = 0;
-    socket = oslib::UdpSocket::Listen(key.group, streamPort, key.address);
+    socket.Listen(key.group, streamPort, key.address);
     return socket ? status::success : status::unsuccessful;
 }
 
@@ -25,11 +25,17 @@ void Capture::Receive()
     oslib::Inbox inbox;
     Assembler assembler(*this, key.mode,
                         {geometry.width, geometry.height, geometry.pitch, geometry.pixelTypeBit});
-    while (!stopping)
-        for (const oslib::Datagram &packet : socket.Receive(inbox, true)) {
+    while (!stopping) {
+        const auto packets = socket.Receive(inbox, true);
+        if (packets.empty()) { // none for a second
+            std::lock_guard lock(closing);
+            socket.Listen(key.group, streamPort, key.address);
+        }
+        for (const oslib::Datagram &packet : packets) {
             assembler.Take(packet.bytes);
             if (IsAnswered()) return;
         }
+    }
 }
 
 void Capture::Wake() noexcept

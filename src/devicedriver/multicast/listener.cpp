@@ -58,8 +58,7 @@ void Listener::UpdateCameras()
     for (const auto &[address, camera] : cameras) {
         if (!camera->WantsLeaders()) continue;
         const auto [kept, isNew] = before.try_emplace(camera);
-        if (isNew || (retry && !kept->second))
-            kept->second = UdpSocket::Listen(camera->key.group, streamPort, address, leadersOnly);
+        if (isNew || retry) kept->second.Listen(camera->key.group, streamPort, address, leadersOnly);
         sockets.push_back(std::move(kept->second));
         owners.push_back(camera);
     }

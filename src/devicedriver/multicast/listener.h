@@ -36,7 +36,7 @@ private:
     Cameras cameras;
     std::vector<oslib::UdpSocket> sockets;
     std::vector<std::shared_ptr<Camera>> owners{nullptr};
-    oslib::Clock::time_point nextTry; // for sockets that couldn't join their group
+    oslib::Clock::time_point nextTry; // to listen on adapters that have come
     oslib::Inbox inbox;
 
     std::thread thread;
