@@ -458,8 +458,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.toOwnImage = exclusive || picture.screen;
     delivery.exclusive = exclusive;
     delivery.namesPixelType = facts.IsBehindSdk();
-    delivery.trailer = facts.fullRateLink;
-    delivery.sequencerTrailer = facts.sequencerTrailer;
+    delivery.trailer = facts.HasTrailer();
+    delivery.sequencerTrailer = delivery.trailer && facts.sequencerTrailer;
     delivery.trustedFlags =
         TrustedFlags(picture.pixelType, facts.sequencerTrailer && picture.converter == VX_CONVERTER_HARDWARE);
     auto &conversion = delivery.conversion;

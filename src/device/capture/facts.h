@@ -70,7 +70,7 @@ struct CaptureFacts {
     formats::ColorKind color = formats::ColorKind::Mono;
     int width = 0, height = 0; // of the whole sensor
     formats::FrameTraits frames = {};
-    bool fullRateLink = false;         // each image ends with an ImageTrailer, a software trigger is answered
+    bool fullRateLink = false;         // a software trigger is answered, and most boards send an ImageTrailer
     bool sequencerTrailer = false;     // the trailer counts the frames that were missed
     bool framesPerTrigger = false;     // a trigger can start several frames
     bool globalShutter = false;        // all lines are exposed at once
@@ -82,8 +82,9 @@ struct CaptureFacts {
     bool debounce = true;
     bool triggeredLive = true; // live pictures can follow a trigger
 
-    uint32_t TrailerBytes() const { return fullRateLink ? sizeof(devicedriver::ImageTrailer) : 0; }
     uint8_t Interface() const { return devicedriver::InterfaceOf(boardType); }
     bool IsBehindSdk() const { return Interface() == devicedriver::interface::talvo; }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
+    bool HasTrailer() const { return fullRateLink && Interface() != devicedriver::interface::usb2; }
+    uint32_t TrailerBytes() const { return HasTrailer() ? sizeof(devicedriver::ImageTrailer) : 0; }
 };
