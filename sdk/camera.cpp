@@ -128,7 +128,7 @@ void Camera::Refresh(const std::string &name)
     if (name == "LineStatusAll")
         Set(name, {Number(LevelOf("Line0") | LevelOf("Line1") << 1 | LevelOf("Line2") << 2 |
                           LevelOf("Line3") << 3)});
-    if (name == "PayloadSize") Set(name, {Number(GetPlan().shot->Bytes())});
+    if (name == "PayloadSize") Set(name, {Number(GetPlan().shot->Bytes() + NumberOf("AddedBytes"))});
     if (name == "DeviceLinkCalculatedThroughput" && !Find(name)->isConfigured)
         Set(name, {std::floor(GetPlan().shot->Bytes() / GetPlan().frameTime)});
 }

@@ -162,6 +162,7 @@ std::vector<Row> Identity(const simulation::Imager &camera, bool network)
         {Boolean,     "CoupledTimes",             ""}, // no frame rate for which the exposure is too long
         {Boolean,     "LoadsInPart",              ""}, // a file that is refused: all before its wrong line
         {Integer,     "StartDelay",               ""}, // ms from the start to the first frame
+        {Integer,     "AddedBytes",               ""}, // to each frame, behind its image
         {Integer,     "Drop",                     ""}, // which frame from now is lost on its way
         {Integer,     "LogicBoardType",           ""},
         {Integer,     "LogicBoardFirehare",       ""},

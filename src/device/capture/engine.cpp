@@ -443,7 +443,7 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
     const formats::PixelType type = filled ? formats::PixelType::RGBa12 : picture.pixelType;
     const auto layout = [&](int width, int height) {
         return CImgMemPool::Layout{type, static_cast<uint32_t>(width) + moreColumns,
-                                   static_cast<uint32_t>(height) + moreLines, facts.TrailerBytes()};
+                                   static_cast<uint32_t>(height) + moreLines, facts.AddedBytes()};
     };
     const Room space = GetRoom();
     return {layout(picture.area.Width(), picture.area.Height()), layout(facts.width, facts.height),
@@ -454,7 +454,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
 {
     delivery.offset = facts.frames.extraLines * pool.Pitch() +
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
-    delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
+    delivery.imageBytes = pool.ImageBytes() - facts.AddedBytes();
     delivery.toOwnImage = exclusive || picture.screen;
     delivery.exclusive = exclusive;
     delivery.namesPixelType = facts.IsBehindSdk();

@@ -87,4 +87,6 @@ struct CaptureFacts {
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
     bool HasTrailer() const { return fullRateLink && Interface() != devicedriver::interface::usb2; }
     uint32_t TrailerBytes() const { return HasTrailer() ? sizeof(devicedriver::ImageTrailer) : 0; }
+    // The room behind an image: cameras behind the SDK may add data of their own, or round the size up.
+    uint32_t AddedBytes() const { return IsBehindSdk() ? 1 << 14 : TrailerBytes(); }
 };

@@ -27,7 +27,7 @@ formats::ImageSize SizeOf(const CImgMemPool::Layout &layout)
 {
     auto size = formats::SizeOfImage(layout.pixelType, layout.width, layout.height);
     Require(size.has_value(), error::invalidPixelFormat);
-    size->bytes += layout.trailerBytes;
+    size->bytes += layout.addedBytes;
     return *size;
 }
 

@@ -15,7 +15,7 @@ public:
     struct Layout {
         formats::PixelType pixelType{};
         uint32_t width = 0, height = 0; // of the raw image, with the columns and lines that the camera adds
-        uint32_t trailerBytes = 0;
+        uint32_t addedBytes = 0;        // behind the image
         bool operator==(const Layout &) const = default;
     };
     struct Plan {
@@ -54,7 +54,7 @@ public:
     std::optional<Completion> Take();
     void GiveBack(const Completion &completion) { Exchange(&completion.record); }
 
-    size_t ImageBytes() const { return imageBytes; } // with the trailer
+    size_t ImageBytes() const { return imageBytes; } // with those added
     size_t Pitch() const { return pitch; }
 
 private:
