@@ -128,7 +128,8 @@ TEST(Ipl, WidensGreyAsThePixelLoopsDo)
         // The library and this one calculate the colours of a mosaic in different ways.
         const bool mosaic = frame.format->IsMosaic();
         if (mosaic) frame.ForEach([&](int x, int y) { frame.SetColor(x, y, {1600, 1600, 1600}); });
-        for (const uint32_t mode : {VX_CM_MONO16, VX_CM_UYVY_MONO_PACKED, VX_CM_UYVY_BAYER_PACKED})
+        for (const uint32_t mode : {uint32_t{VX_CM_MONO16}, uint32_t{VX_CM_UYVY_MONO_PACKED},
+                                    uint32_t{VX_CM_UYVY_BAYER_PACKED}, greyAsBgra, rawAsBgra})
             for (const size_t gap : {0, 4}) {
                 Conversion conversion(type, frame, mode, gap);
                 conversion.image.sourcePitch = 2 * frame.width;
@@ -137,13 +138,13 @@ TEST(Ipl, WidensGreyAsThePixelLoopsDo)
                 const Bytes expected = conversion.memory;
                 conversion.image.processedOutside = true;
                 ASSERT_EQ(conversion.Run(engine), error::none);
-                const bool rounded = mosaic && mode != VX_CM_UYVY_BAYER_PACKED;
+                const bool rounded = mosaic && !LayoutOf(mode).raw;
                 for (size_t i = 0; i < expected.size(); i += 2)
                     ASSERT_NEAR(conversion.memory[i] | conversion.memory[i + 1] << 8,
                                 expected[i] | expected[i + 1] << 8,
                                 !rounded               ? 0
                                 : mode == VX_CM_MONO16 ? 16
-                                                       : 256)
+                                                       : 0x101)
                         << Find(type)->name << " to " << mode << " at " << i;
             }
     }

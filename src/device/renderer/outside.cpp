@@ -62,8 +62,8 @@ void Unpack(const ImageDescriptor &image, const Pixels &to, int toBits, Strips &
 uint32_t MadeOf(uint32_t colorMode)
 {
     if (colorMode == VX_CM_MONO16) return VX_CM_MONO12;
-    if (colorMode == VX_CM_UYVY_MONO_PACKED) return VX_CM_MONO8;
-    if (colorMode == VX_CM_UYVY_BAYER_PACKED) return VX_CM_SENSOR_RAW8;
+    if (colorMode == VX_CM_UYVY_MONO_PACKED || colorMode == greyAsBgra) return VX_CM_MONO8;
+    if (colorMode == VX_CM_UYVY_BAYER_PACKED || colorMode == rawAsBgra) return VX_CM_SENSOR_RAW8;
     return colorMode;
 }
 
@@ -71,16 +71,18 @@ uint32_t MadeOf(uint32_t colorMode)
 void Widen(const uint8_t *from, uint8_t *to, const ImageDescriptor &image)
 {
     constexpr uint32_t noColor = 128, black = 16;
-    const auto fill = [=, width = size_t(image.area.Width())](auto wordOf) {
+    const auto fill = [=, width = size_t(image.area.Width())](auto pixelOf, size_t bytes = 2) {
         for (size_t x = 0; x < width; x++) {
-            const auto word = static_cast<uint16_t>(wordOf(x));
-            std::memcpy(to + x * sizeof word, &word, sizeof word);
+            const uint32_t pixel = pixelOf(x);
+            std::memcpy(to + x * bytes, &pixel, bytes);
         }
     };
     if (image.colorMode == VX_CM_MONO16)
         fill([=](size_t x) { return OfWords(from, x) << 4 | OfWords(from, x) >> 8; });
     else if (image.colorMode == VX_CM_UYVY_MONO_PACKED && image.sensorColor != ColorKind::Mono)
         fill([=](size_t x) { return (black + from[x] * (255 - black) / 255) << 8 | noColor; });
+    else if (LayoutOf(image.colorMode).Bytes() == 4)
+        fill([=](size_t x) { return from[x] * 0x010101U; }, 4);
     else
         fill([=](size_t x) { return OfBytes(from, x) << 8 | noColor; });
 }
