@@ -357,6 +357,7 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_LOW}), 0);
     ASSERT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{50, 100}), 0);
     const std::u16string file = std::filesystem::path(folder + "/größe.set").u16string();
+    ::setenv("TMPDIR", "/nowhere", 1); // no file needs it
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), 0);
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
 

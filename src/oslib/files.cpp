@@ -2,11 +2,11 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <fstream>
+#include <ftw.h>
 #include <iterator>
 #include <linux/magic.h>
 #include <stdio_ext.h>
 #include <sys/file.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <unistd.h>
@@ -135,15 +135,34 @@ bool ReplaceFile(const std::filesystem::path &path, std::string_view content)
     return file.Finish(true);
 }
 
-MemoryFile::MemoryFile() : file(::memfd_create("vexo-file", MFD_CLOEXEC)) {}
-
-MemoryFile::~MemoryFile() { ::close(file); }
-
-std::string MemoryFile::Path() const { return NameInProc(file); }
-
-std::string MemoryFile::Read() const
+TemporaryFolder::TemporaryFolder()
 {
-    std::ifstream stream(Path(), std::ios::binary);
+    constexpr uintmax_t enough = 1 << 20; // bytes; other programs may have filled a place
+    std::error_code none;
+    for (const auto &place :
+         {std::filesystem::path("/dev/shm"), std::filesystem::temp_directory_path(none)}) {
+        if (place.empty() || std::filesystem::space(place, none).available < enough) continue;
+        folder = place / "vexo-XXXXXX";
+        if (::mkdtemp(folder.data())) return;
+        folder.clear();
+    }
+}
+
+// std::filesystem::remove_all would end the process when there is no memory left.
+TemporaryFolder::~TemporaryFolder()
+{
+    const auto remove = [](const char *path, const struct stat *, int, FTW *) { return std::remove(path); };
+    if (!folder.empty()) ::nftw(folder.c_str(), remove, 1, FTW_DEPTH | FTW_PHYS);
+}
+
+std::filesystem::path TemporaryFolder::PathOf(const std::filesystem::path &name) const
+{
+    return folder.empty() ? std::filesystem::path() : std::filesystem::path(folder) / name;
+}
+
+std::string ReadFile(const std::filesystem::path &path)
+{
+    std::ifstream stream(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
 }
 

@@ -43,19 +43,20 @@ private:
 // The whole content at once, onto the disk. False when that can't be done.
 [[nodiscard]] bool ReplaceFile(const std::filesystem::path &path, std::string_view content);
 
-// A file in memory, for a foreign library that can only write to a path.
-class MemoryFile {
+// A folder for a foreign library that can only write to a path, and may put other files beside it. It lies in
+// memory if it can, so that it also works while the disk is full or can't be written.
+class TemporaryFolder {
 public:
-    MemoryFile();
-    ~MemoryFile();
-    MemoryFile(const MemoryFile &) = delete;
+    TemporaryFolder();
+    ~TemporaryFolder();
+    TemporaryFolder(const TemporaryFolder &) = delete;
 
-    std::string Path() const;
-    std::string Read() const; // the whole content
+    std::filesystem::path PathOf(const std::filesystem::path &name) const; // empty: there is no folder
 
 private:
-    const int file;
+    std::string folder;
 };
+std::string ReadFile(const std::filesystem::path &path); // the whole content; empty if it can't be read
 
 // Excludes all others that lock the same path, in any process. Where the file can't be created it excludes
 // nobody.

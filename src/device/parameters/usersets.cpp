@@ -73,12 +73,12 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
     std::error_code unknown;
     Require(exists(name, unknown), error::incompatibleSetting); // before live pictures stop
     const auto features = camera.driver.GetFeatures();
-    const oslib::MemoryFile before;
+    const oslib::TemporaryFolder folder;
+    const std::filesystem::path before = folder.PathOf(name.filename());
     camera.AdoptCameraSettings([&](CDevice::Settings &next) {
-        CodeOf([&] { features->StoreToFile(before.Path()); }); // if this fails, a good file is still taken
+        CodeOf([&] { features->StoreToFile(before); }); // if this fails, a good file is still taken
         const KEM_RETURN_CODE code = CodeOf([&] {
-            ChangeOrUndo([&] { features->LoadFromFile(name); },
-                         [&] { features->LoadFromFile(before.Path()); });
+            ChangeOrUndo([&] { features->LoadFromFile(name); }, [&] { features->LoadFromFile(before); });
         });
         Read(camera, *features, next); // fails if the camera has gone: then the file may be a good one
         Require(code == error::none, error::incompatibleSetting);
@@ -86,13 +86,14 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
     });
 }
 
-// The SDK empties a file before it knows whether it can write the new content. So that goes into memory
-// first.
+// The SDK empties a file before it knows whether it can write the new content. So it writes another one
+// first, of the same name.
 void SaveFile(CDevice &camera, const std::filesystem::path &name)
 {
-    const oslib::MemoryFile stored;
-    camera.WithCaptureStopped([&] { camera.driver.GetFeatures()->StoreToFile(stored.Path()); });
-    const std::string content = stored.Read();
+    const oslib::TemporaryFolder folder;
+    const std::filesystem::path stored = folder.PathOf(name.filename());
+    camera.WithCaptureStopped([&] { camera.driver.GetFeatures()->StoreToFile(stored); });
+    const std::string content = oslib::ReadFile(stored);
     Require(!content.empty() && oslib::ReplaceFile(name, content), error::unspecified);
 }
 
