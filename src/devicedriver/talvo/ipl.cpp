@@ -1,5 +1,6 @@
 #include "devicedriver/talvo/ipl.h"
 #include "devicedriver/talvo/sdk.h"
+#include "oslib/perprocess.h"
 
 namespace talvo::ipl {
 namespace {
@@ -29,8 +30,9 @@ void ThrowLastError()
 
 bool IsUsable()
 {
-    static const bool loaded = outside::Load(sdkFolder, "ipl/lib/x86_64", "liborvo_talvo_ipl.so", imports);
-    return loaded;
+    static bool loaded = false; // if not, it may have been installed since
+    const std::lock_guard lock(oslib::PerProcess([] { return new std::mutex; }));
+    return loaded = loaded || outside::Load(sdkFolder, "ipl/lib/x86_64", "liborvo_talvo_ipl.so", imports);
 }
 
 Owned Pixels::AsImage() const

@@ -18,9 +18,9 @@ struct Entries {
 #undef CALLED
 #undef PRESENT
 };
-extern Entries api; // filled by the first IsUsable
+extern Entries api; // filled when IsUsable finds it
 
-// Looks for it, once: so ask only when a camera needs it. False when it is missing or incomplete.
+// Looks for it until it is found: so ask only when a camera needs it. False when it is missing or incomplete.
 bool IsUsable();
 
 struct Release {
