@@ -676,6 +676,26 @@ TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
     EXPECT_EQ(Feature("LineNoiseFilterDuration"), 7);
 }
 
+TEST_F(ThreadsSdkSensor, MakesDoWithWhatTheCameraOffers)
+{
+    Plug("AddedBytes = 1\nBlackLevelAuto = Off, Continuous\nLineNoiseFilterDuration = 1 1 1000\n");
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8) | vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
+    AddImage(256, 64);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+
+    int32_t offset = 10;
+    uint32_t automatic = 1;
+    ASSERT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &offset, sizeof offset), 0);
+    ASSERT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_MODE, &automatic, sizeof automatic), 0);
+    EXPECT_EQ(Feature<std::string>("BlackLevelAuto"), "Continuous");
+
+    for (uint32_t mode : {1, 0})
+        EXPECT_EQ(vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_MODE, &mode, sizeof mode), 0) << mode;
+    Camera().Select("LineSelector", "Line0");
+    EXPECT_EQ(Feature("LineNoiseFilterDuration"), 1);
+}
+
 TEST_F(ThreadsSdkSensor, ReportsWhatItIsMadeOf)
 {
     Plug("DeviceFamilyName = DQ--RJ\nDeviceLinkSpeed = 500000000 0 500000000 1\n", 539);

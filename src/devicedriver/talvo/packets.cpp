@@ -270,12 +270,14 @@ Status SetInputFilter(const Job &job)
 {
     auto &[features, frames, packet] = job;
     if (!HasAll(features, {"LineSelector", "LineMode"})) return missing;
+    constexpr const char *filter = "LineNoiseFilterDuration";
+    const double time = packet.Get<uint32_t>(7) / 1000.0; // ns to µs; 0: the least that there is
     Status answer = done;
     for (const std::string &line : features.Entries("LineSelector")) {
         features.Write("LineSelector", line);
         if (features.Get<std::string>("LineMode") != "Input") continue;
-        if (features.Has("LineNoiseFilterDuration"))
-            features.Write("LineNoiseFilterDuration", packet.Get<uint32_t>(7) / 1000.0); // ns to µs
+        if (features.Has(filter))
+            features.Write(filter, time > 0 ? time : features.Limits(filter).min);
         else
             answer = missing;
     }

@@ -426,7 +426,9 @@ void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
         return camera.Try(name, value);
     };
     if (model.blackLevelKinds.switches) {
-        const char *automatic = state.blackLevel ? "ContinuousWithOffset" : "Continuous";
+        constexpr const char *withLevel = "ContinuousWithOffset"; // which some cameras lack
+        const bool adds = state.blackLevel && camera.Offers("BlackLevelAuto", withLevel);
+        const char *automatic = adds ? withLevel : "Continuous";
         write("BlackLevelAuto", state.automaticBlackLevel ? automatic : "Off");
         state.automaticBlackLevel = !IsIn(camera, "BlackLevelAuto", "Off");
     }
