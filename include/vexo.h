@@ -1303,9 +1303,9 @@ typedef struct {
 
 /* Several areas that are read out in one frame, and the bits of their status. They form a grid: two areas
  * share all their columns or none, and all their rows or none. Cells that are missing are added, and need
- * free entries. The picture joins all cells into one rectangle, without what lies between; it can't be
- * smaller than VX_AOI_GET_SIZE_MIN. While there is a list, any other area is refused, and by most sensors
- * binning, subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
+ * free entries. The picture joins all cells into one rectangle, without what lies between; its size has to
+ * keep to VX_AOI_GET_SIZE_MIN and VX_AOI_GET_SIZE_STEP. While there is a list, any other area is refused, and
+ * by most sensors binning, subsampling and mirroring, too: use VX_AOI_RESET_LIST first. */
 enum {
     VX_AOI_IN_USE = 1, /* set it in each entry that counts */
     VX_AOI_ADDED = 2,  /* to complete the grid */

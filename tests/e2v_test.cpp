@@ -439,6 +439,9 @@ TEST_F(E2vCamera, ReadsAGridInBothForms)
     EXPECT_EQ(Rise(32, 0), 32);
 
     VxAoiEntry entries[4] = {{8, 2, 8, 2, VX_AOI_IN_USE}, {40, 10, 8, 2, VX_AOI_IN_USE}};
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_MASK, 1), 0);
+    EXPECT_EQ(Aoi(VX_AOI_CHECK_LIST, VxAoiList{4, 0, entries}), VX_NOT_SUPPORTED);
+    ASSERT_EQ(Aoi(VX_AOI_SET_ALTERNATING_MASK, 0), 0);
     ASSERT_EQ(Aoi(VX_AOI_SET_LIST, VxAoiList{4, 0, entries}), 0);
     Take();
     EXPECT_EQ(Rise(8, 2), 48);

@@ -272,6 +272,7 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
     EXPECT_EQ(status({800, 1000, 320, 200, VX_AOI_IN_USE}), VX_AOI_CONFLICT);
     EXPECT_EQ(status({2200, 1000, 320, 200, VX_AOI_IN_USE}), VX_AOI_MISPLACED);
     EXPECT_EQ(status({1200, 1000, INT32_MAX, 200, VX_AOI_IN_USE}), VX_AOI_MISPLACED);
+    EXPECT_EQ(status({1200, 1000, 324, 200, VX_AOI_IN_USE}), VX_AOI_MISPLACED); // the picture's width is off
     base.ResetAoiList();
     EXPECT_FALSE(base.GetAoiList().active);
 }

@@ -321,14 +321,22 @@ std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
     Require(rules.capacity && !wanted.binning.bits && !wanted.subsampling.bits, error::notSupported);
     Require(!wanted.mirror && !wanted.partial, error::notSupported);
     Require(entries.size() == rules.capacity);
-    return rules.Check(entries);
+    const std::optional<Size> size = rules.Check(entries);
+    if (!size) return {};
+    if (CodeOf([&] { CheckAoi(RectOf(0, 0, size->width, size->height)); }) != error::none) {
+        for (AoiEntry &entry : entries) // each could be right, but no picture can have their joined size
+            if (entry.status & VX_AOI_IN_USE) entry.status = VX_AOI_IN_USE | VX_AOI_MISPLACED;
+        return {};
+    }
+    // Other settings may exclude a list.
+    chip->CheckEdit([&](Setup &next) { PutAreas(next, {true, {entries.begin(), entries.end()}}, *size); });
+    return size;
 }
 
 void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
 {
     const std::optional<Size> size = CheckAoiList(entries);
     Require(size.has_value());
-    CheckAoi(RectOf(0, 0, size->width, size->height));
     chip->Edit([&](Setup &next) { PutAreas(next, {true, entries}, *size); }, Frames::Stop);
 }
 
