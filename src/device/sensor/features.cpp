@@ -242,6 +242,7 @@ template <auto setter, class Value = int> void SetPartial(Parts &parts, Value va
         if (toDefaults) setup.area = standard.area;
         if (longest) setup.exposure = 0;
         if (height) setup.area = RectOf(setup.area.left, 0, setup.area.Width(), height);
+        if (toDefaults || height) setup.measuring = {};
     };
     parts.chip.Edit(change, Frames::RestartLive);
 }
