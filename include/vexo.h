@@ -1425,7 +1425,8 @@ enum {
     VX_AREA_SET_WHITE_BALANCE_AREA = 0x8004,
     VX_AREA_GET_WHITE_BALANCE_AREA = 0x8005,
 };
-/* The old form of the commands of vx_AOI that have these names. */
+/* The old form of the commands of vx_AOI that have these names. Areas of the automatics may be empty here:
+ * then the whole picture is measured. */
 VX_API int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width,
                      uint32_t *height);
 

@@ -176,6 +176,10 @@ TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS_AREA, VxRect{32, 46, 100, 50}), 0);
     EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPoint{20, 10}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{40, 40, 100, 50}));
+
+    uint32_t none = 0;
+    EXPECT_EQ(vx_SetAOI(handle, VX_AREA_SET_BRIGHTNESS_AREA, &none, &none, &none, &none), 0);
+    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS_AREA), (VxRect{20, 10, 320, 240}));
 }
 
 // What a user sees: the picture itself follows the settings.

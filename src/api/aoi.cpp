@@ -497,6 +497,12 @@ int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t
             VX_AOI_SET_BRIGHTNESS_AREA,    VX_AOI_GET_BRIGHTNESS_AREA,   VX_AOI_SET, VX_AOI_GET,
             VX_AOI_SET_WHITE_BALANCE_AREA, VX_AOI_GET_WHITE_BALANCE_AREA};
         Require(type >= first && type - first < std::size(sameAs));
+        // An area of the automatics may be empty here: then they measure the whole picture.
+        const bool isMeasured = type == VX_AREA_SET_BRIGHTNESS_AREA || type == VX_AREA_SET_WHITE_BALANCE_AREA;
+        if (isMeasured && (!*width || !*height)) {
+            VxRect whole = GetArea(camera);
+            return Run(camera, sameAs[type - first], &whole, sizeof whole);
+        }
         VxRect area{static_cast<int32_t>(*x), static_cast<int32_t>(*y), static_cast<int32_t>(*width),
                     static_cast<int32_t>(*height)};
         Run(camera, sameAs[type - first], &area, sizeof area);
