@@ -256,6 +256,7 @@ TEST_F(Icx, OpensOnlyWithASoundCalibration)
             EXPECT_EQ(CodeOf([&] { rig.Open(); }), mayLack ? error::none : code);
             if (mayLack) {
                 EXPECT_EQ(CodeOf([&] { rig.opened->SetPixelClock(21); }), error::invalidParameter);
+                if (code) { EXPECT_EQ(rig.between["DOUTPHASE"], 49); }
             }
         }
 }

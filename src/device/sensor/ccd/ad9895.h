@@ -70,6 +70,7 @@ public:
     // Fails with notCalibrated or checksum, unless the camera may lack a calibration.
     Calibration(CDriver &driver, bool mayLack);
 
+    bool IsMissing() const { return !block; }
     uint32_t FirstClock() const { return block ? block->firstClock : 0; }
     bool IsRetimed() const { return block && block->version >= 4; }
     void Put(Ad9895 &chip, uint32_t mhz) const;

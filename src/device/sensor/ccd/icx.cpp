@@ -221,6 +221,8 @@ private:
         sent = {};
         for (const auto &[name, value] : row.program)
             name == sync ? chip.Sync(value) : chip.Write(FindRegister(name), value);
+        if (calibration.IsMissing())
+            for (const auto &[name, value] : row.uncalibrated) chip.Write(FindRegister(name), value);
         if (IsRetimed()) chip.Write(reg::retimeH1, 1);
         chip.Sync(chip.release);
     }

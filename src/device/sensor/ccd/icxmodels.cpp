@@ -110,7 +110,7 @@ constexpr IcxModel models[] = {
      .subsampling = 0x5, .subsamplingKind = keepsColors, .longestExposure = 5000, .offsets = {-2, 0},
      .factoryColumn = 26, .retimes = false, .pairsLieHigher = true},
 
-    {.common = Common("ICX414", colors414), .program = programs::icx414,
+    {.common = Common("ICX414", colors414), .program = programs::icx414, .uncalibrated = programs::uncalibrated414,
      .timing = {
          .line = 780, .shiftTime = {12, 6, 0},
          .columns = {16, 2, 31, 14, 658}, .rows = {16, 504, 8, 0, 493},
@@ -132,7 +132,7 @@ constexpr IcxModel models[] = {
          .binsEarly = {0, 1, 1, 1}},
      .frameRate = 25, .minGainCode = {480, 366}, .formats = formats415},
 
-    {.common = Common("ICX424", colors424), .program = programs::icx414,
+    {.common = Common("ICX424", colors424), .program = programs::icx414, .uncalibrated = programs::uncalibrated414,
      .timing = {
          .line = 780, .shiftTime = {12, 6, 0},
          .columns = {16, 2, 31, 14, 658}, .rows = {16, 504, 9, 0, 493},

@@ -41,7 +41,8 @@ struct Timing {
 
 struct IcxModel {
     Model common;
-    std::span<const Step> program; // starts the AD9895
+    std::span<const Step> program;           // starts the AD9895
+    std::span<const Step> uncalibrated = {}; // typical values, for a camera without a calibration
     Timing timing;
 
     double frameRate;

@@ -155,6 +155,9 @@ inline constexpr Step icx414[] = {
     {"H12POL", 1}, {"H1POSLOC", 0}, {"H1NEGLOC", 32}, {sync, 1}, {"CTLMODE", 8}, {"V3SPTR_SGLINE", 3},
     {"SYNCENABLE", 1}, {"SYNCSUSPEND", 0}, {"CLPOBPOL0", 1}, {"CLPOBPOL1", 0}, {"CLPOBPOL2", 0},
     {"CLPOBPOL3", 0}};
+inline constexpr Step uncalibrated414[] = {
+    {"H1DRV", 4}, {"H2DRV", 3}, {"H3DRV", 0}, {"H4DRV", 0}, {"RGPOL", 1}, {"RGPOSLOC", 0}, {"RGNEGLOC", 10},
+    {"RGDRV", 1}, {"SHPPOSLOC", 24}, {"SHDPOSLOC", 54}, {"DOUT_DELAY", 2}, {"DOUTPHASE", 49}};
 
 inline constexpr Step icx415[] = {
     {sync, 3}, {sync, 1}, {"SW_RESET", 1}, {"SW_RESET", 0}, {"INTIAL1", 53}, {"INTIAL2", 4}, {"MASTER", 1},
