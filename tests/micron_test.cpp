@@ -114,6 +114,19 @@ TEST(Micron, ClocksFollowBoardAndReduction)
     for (const uint16_t id : {m001, uint16_t{18}})
         EXPECT_EQ(CodeOf([=] { Bench(id, 0x82); }), error::invalidCameraType);
 
+    Bench steps(82, 0x81); // makes 12 and 24 MHz only, whatever a parameter set says
+    auto loaded = steps.base.GetSettings();
+    loaded.clockMHz = 20;
+    steps.base.Apply(loaded);
+    EXPECT_EQ(steps.base.Chip().PixelClock(), 24);
+
+    Bench listed(19, BoardFacts{.type = 0x60, .fullRateLink = true, .extendedLogic = true});
+    listed.base.SetBinning({VX_HORIZONTAL_2});
+    EXPECT_EQ(CodeOf([&] { listed.base.SetPixelClock(51); }), error::invalidParameter);
+    listed.base.SetPixelClock(60);
+    listed.base.SetBinning({});
+    EXPECT_EQ(listed.base.Chip().PixelClock(), 46);
+
     Bench bench(m131);
     bench.base.SetPixelClock(40);
     EXPECT_EQ(bench.between.boardClock, 80);
@@ -327,6 +340,9 @@ TEST_F(MicronCamera, SettingsLengthenTheBlankingAndUnlockTheClock)
         EXPECT_NEAR(bench.base.SetFrameRate(1000) * bench.simulated->GetReadout().frameTime, 1, 1e-9);
         EXPECT_EQ(bench.Read({5, 6}), blanking);
     }
+    Bench listed(19, BoardFacts{.type = 0x60, .fullRateLink = true, .extendedLogic = true});
+    listed.base.SetPixelClock(60);
+    EXPECT_EQ(listed.base.Chip().PixelClocks().max, 46u);
 }
 
 struct MicronPicture : MicronCamera, testing::WithParamInterface<const char *> {};

@@ -20,8 +20,8 @@ std::vector<uint32_t> Clocks::List() const
 
 uint32_t Clocks::Nearest(uint32_t mhz) const
 {
-    if (list.empty()) return std::clamp(mhz, min, std::max(max, unlocked));
-    return std::ranges::min(list, {},
+    if (step == 1) return std::clamp(mhz, min, std::max(max, unlocked));
+    return std::ranges::min(List(), {},
                             [=](uint32_t clock) { return std::max(clock, mhz) - std::min(clock, mhz); });
 }
 

@@ -46,6 +46,7 @@ constexpr ImageFormat imageFormats[] = {
 constexpr BoardClocks clocks[] = {
     // boards    min    max         standard
     {0x40, 0x6F, 12, 4, 24,  0, 24, 24, {82, 83}, 12},
+    {0x80, 0x8F, 12, 0, 24,  0, 24, 24, {82, 83}, 12},
     {0x40, 0x6F,  5, 4, 20, 20, 60, 20},
     {0x80, 0x8F,  5, 0, 32, 14, 60, 20},
 };
@@ -102,6 +103,20 @@ Mt9v022::Mt9v022(const MicronModel &row, uint16_t id, Board &board) : MicronSens
 {
     state.hdr.points = {{87, 57}};
     state.automatics = {.reference = 232, .speed = 100, .interval = 8, .highestGain = 100};
+}
+
+// Boards with a full-rate link and the extended logic have faster clocks, from a list. It also has those that
+// a setting unlocks.
+Clocks Mt9v022::PixelClocks() const
+{
+    Clocks offer = MicronSensor::PixelClocks();
+    const BoardFacts &facts = board.Facts();
+    if (!facts.fullRateLink || !facts.extendedLogic || offer.step != 1) return offer;
+    offer.max = std::min(32 + 14 * static_cast<uint32_t>(onChip.Factors().width), 60u);
+    const uint32_t last = std::max(offer.max, offer.unlocked);
+    for (uint32_t mhz = offer.min; mhz <= last; mhz += facts.ClockStep(mhz)) offer.list.push_back(mhz);
+    offer.step = 0;
+    return offer;
 }
 
 void Mt9v022::PowerUp()

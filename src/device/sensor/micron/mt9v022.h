@@ -8,6 +8,7 @@ class Mt9v022 final : public MicronSensor, public Hdr, public Automatics {
 public:
     Mt9v022(const micron::MicronModel &row, uint16_t id, Board &board);
 
+    Clocks PixelClocks() const override;
     double FrameRate() override;
     double Exposure() override;
     Flash GlobalFlash() const override;
