@@ -91,6 +91,32 @@ TEST(ImxSensors, ExposeForSecondsWithLongExposure)
     EXPECT_LT(bench.base.GetExposure(), 1000);
 }
 
+TEST(ImxSensors, ObeyServiceTools)
+{
+    struct {
+        uint16_t id, frameLength, lineLength;
+    } places[] = {{539, 0x217, 0x21A}, {561, 0x210, 0x214}, {565, 0x218, 0x21C}};
+    for (const auto &[id, frameLength, lineLength] : places) {
+        SCOPED_TRACE(id);
+        Bench bench(id);
+        auto &chip = bench.base.Registers();
+        const auto read = [&](uint32_t first, int count) {
+            uint32_t value = 0;
+            while (count-- > 0) value = value << 8 | chip.ReadChipRegister(first + count);
+            return value;
+        };
+        const double rate = bench.base.SetFrameRate(1);
+        chip.WriteChipRegister(1, 2 | 4 | 8 | 16);
+        EXPECT_NEAR(bench.base.GetFrameRate(), rate, 1e-3);
+        EXPECT_NEAR(bench.base.SetFrameRate(0.25), 0.25, 1e-3);
+        EXPECT_NEAR(bench.base.SetExposure(3000), 3000, 0.1);
+        EXPECT_NEAR(bench.GetReadout().exposure, 3, 0.001);
+        EXPECT_NEAR(read(frameLength, 3) * read(lineLength, 2) / 74e6, 4, 0.001);
+        chip.WriteChipRegister(1, 0);
+        EXPECT_LE(bench.base.GetExposure(), 1000);
+    }
+}
+
 TEST(ImxSensors, TheImx290ExposesLongForItsReadoutAtLeast)
 {
     Bench bench(565);

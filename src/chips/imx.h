@@ -44,6 +44,7 @@ struct RegisterPlaces {
     uint16_t shutter, exposure = 0;  // the line at which the exposure begins, and the lines that it takes
     uint8_t linesToExposure = 0;     // between the shutter's line and the exposure; `exposure` counts them
     double exposureOffset = 0.01373; // ms that an exposure is longer than its lines
+    uint16_t frameLength = 0, lineLength; // in force only without the board's timers
     uint16_t gain, digitalGain = 0, blackLevel;
     uint8_t gainRegisters = 2, gainStep = 1; // 0.1 dB
     struct {
@@ -57,14 +58,16 @@ struct RegisterPlaces {
 // clang-format off
 inline constexpr RegisterPlaces firstGeneration{
     .mono = 0x21D, .divider = 0x221, .trigger = 0x213,
-    .shutter = 0x29A, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x458,
+    .shutter = 0x29A, .frameLength = 0x217, .lineLength = 0x21A,
+    .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x458,
     .window = {.at = {0x301, 0x303, 0x305, 0x307}, .count = 4, .stride = 9, .enable = 0x300,
                .enableStride = 9},
     .test = {.mode = 0x43D, .values = {{0x447, 0x1F}, {0x449, 0x1F}, {0x43E, 0x0F}, {0x440, 0x0F}}},
 };
 inline constexpr RegisterPlaces secondGeneration{
     .identity = 0x348, .divider = 0x21B, .trigger = 0x20B, .reduction = 0x20D, .mirror = 0x20E,
-    .shutter = 0x28D, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x454,
+    .shutter = 0x28D, .frameLength = 0x210, .lineLength = 0x214,
+    .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x454,
     .window = {.at = {0x510, 0x512, 0x514, 0x516}, .count = 8, .stride = 8, .enable = 0x500,
                .enablesPerRegister = 4, .left = 4},
     .test = {.mode = 0x438, .values = {{0x444, 0x1F}, {0x446, 0x1F}, {0x439, 0x1F}, {0x43C, 0x0F}}},
@@ -72,7 +75,7 @@ inline constexpr RegisterPlaces secondGeneration{
 inline constexpr RegisterPlaces imx178{
     .standby = 0x3000, .standbyBits = 7, .divider = 0x3101, .trigger = 0x300C, .mirror = 0x300F,
     .shutter = 0x3034, .exposure = 0x3037, .exposureOffset = 0.005,
-    .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 0x1E},
+    .lineLength = 0x302F, .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 0x1E},
     .window = {.at = {0x319C, 0x31A0, 0x319E, 0x31A2}, .top = 2, .extraLines = 2,
                .mirroredX = 4, .mirroredY = 2020, .fromEnd = true},
     .test = {.mode = 0x3099, .values = {{0x30A3, 0x1F}, {0x30A5, 0x1F}, {0x309A, 0x0F}, {0x309C, 0x0F}},
@@ -81,6 +84,7 @@ inline constexpr RegisterPlaces imx178{
 inline constexpr RegisterPlaces imx290{
     .divider = 0x209, .mirror = 0x207,
     .shutter = 0x220, .exposure = 0x224, .linesToExposure = 1, .exposureOffset = 0.004,
+    .frameLength = 0x218, .lineLength = 0x21C,
     .gain = 0x214, .blackLevel = 0x20A, .gainRegisters = 1, .gainStep = 3, .gainBoost = {0x209, 0x10},
     .window = {.at = {0x240, 0x23C, 0x242, 0x23E}, .mirroredY = 1},
     .test = {.mode = 0x28C, .patterns = {0xD0, 0x50, 0xC0, 0xA0, 0x90, 0x10, 0x20},

@@ -80,7 +80,11 @@ uint32_t ImxSensor::ReadChipRegister(uint32_t address)
 void ImxSensor::WriteChipRegister(uint32_t address, uint32_t value)
 {
     Require(address <= UINT16_MAX);
-    if (address == optionRegister) return Reprogram([&] { state.options = value & 0x7F; });
+    if (address == optionRegister)
+        return Reprogram([&] {
+            state.options = value & 0x7F;
+            ChooseFrameRate(state.frameRate); // which stays as it is
+        });
     generation.wiring.Write(board.Driver(), address, value);
 }
 

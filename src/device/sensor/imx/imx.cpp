@@ -178,6 +178,7 @@ void ImxSensor::WriteClock()
     for (const LaneRegister &lane : generation.lanes)
         if (lane.address) chip.Write(lane.address, lane.codes[lanes], lane.mask);
     chip.Write(map.divider, std::countr_zero(clock.divider), 3);
+    if (state.options & writesLineLength) chip.WriteWord(map.lineLength, clock.line);
 }
 
 std::optional<Sequenced> ImxSensor::SequencedRegisters()

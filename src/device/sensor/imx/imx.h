@@ -11,7 +11,15 @@ namespace imx {
 
 // Flags of the capture configuration.
 inline constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 4, mirroredLinesFlag = 8;
-inline constexpr uint8_t wideBlackLevel = 1; // an option: the black level can be any of 12 bits
+
+// Bits that service tools write to register 1, which the chip doesn't have.
+enum Option : uint8_t {
+    wideBlackLevel = 1, // of up to 12 bits
+    writesFrameLength = 2,
+    anyFrameTime = 4,
+    anyExposure = 8,
+    writesLineLength = 16,
+};
 
 } // namespace imx
 
@@ -20,7 +28,7 @@ struct ImxState {
     uint8_t depth = VX_BIT_DEPTH_10; // of the clocks that are on offer
     int fixedFrameLength = 0;        // lines of a frame with Prop::FixedFrameLength; 0: without
     double ratePosition = 1;         // where in its range (0 to 1) the frame rate stays when the range moves
-    uint8_t options = 0;             // what applications write to register 1, which the chip doesn't have
+    uint8_t options = 0;             // of imx::Option
 
     // The frame that follows from the settings, in lines.
     struct FrameLines {

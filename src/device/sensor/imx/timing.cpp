@@ -169,7 +169,9 @@ std::pair<int, int> ImxSensor::ExposureLines(bool longExposure) const
                       : !longExposure ? timing.period
                                       : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
-    const auto limit = static_cast<int>((longestMs - map.exposureOffset) * 1000 / LineUs());
+    const int limit = state.options & anyExposure
+                          ? longestFrame
+                          : static_cast<int>((longestMs - map.exposureOffset) * 1000 / LineUs());
     const int min = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
     return {min, std::max(std::min(frame - MarginLines(), limit), min)};
 }
@@ -195,8 +197,10 @@ Range ImxSensor::FrameTimes() const
         return fixed(lines);
     }
     const int triggered = !IsTriggered() ? 0 : row.triggered.readout ? readout : row.triggerOverhead;
-    const auto min = std::max(readout + triggered, static_cast<int>(shortestFrameUs / LineUs()) + 1);
-    return {min * line, std::min(longestFrame * line, row.longestFrame), line};
+    const bool any = state.options & anyFrameTime;
+    const int shortest = any && model.globalShutter ? 0 : static_cast<int>(shortestFrameUs / LineUs()) + 1;
+    const double longest = any ? longestFrame * line : std::min(longestFrame * line, row.longestFrame);
+    return {std::max(readout + triggered, shortest) * line, longest, line};
 }
 
 double ImxSensor::DefaultFrameRate() const
@@ -275,6 +279,7 @@ void ImxSensor::WriteTiming(RegisterBatch batch)
     batch.WriteTimer(restTimer, generation.timesExposure ? timing.period : rest + 1);
     batch.Write(map.shutter, timing.shutter, 3);
     if (map.exposure) batch.Write(map.exposure, exposure, 3);
+    if (state.options & writesFrameLength && map.frameLength) batch.Write(map.frameLength, timing.frame, 3);
     AppendSignal(batch);
     if (chip.Holds(batch)) return;
 
