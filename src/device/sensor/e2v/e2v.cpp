@@ -221,13 +221,16 @@ void E2vSensor::Write(Frames frames)
 
 void E2vSensor::Start()
 {
-    const bool slept = chip.Read(control) & standby;
+    // The chip wakes before frames begin: until then it stays ready.
+    if (chip.Read(control) & standby) {
+        chip.SetBits(control, standby, false);
+        AwaitStatus(busy | ready, ready);
+    }
     const uint32_t shutter = HasWindows()                                            ? rolling | globalStart
                              : Is(Prop::LineScan) || Shutter() == VX_SHUTTER_ROLLING ? uint32_t{rolling}
                              : Shutter() == VX_SHUTTER_GLOBAL_RESET                  ? uint32_t{globalStart}
                                                                                      : 0;
     chip.Write(control, shutter | (IsTriggered() ? uint32_t{onTrigger} : freeRunning | video));
-    if (slept) AwaitStatus(busy | ready, ready);
 
     // The board drops frames that still have the old timing.
     const bool slow = Shutter() == VX_SHUTTER_GLOBAL_ALTERNATIVE && IsTriggered();
