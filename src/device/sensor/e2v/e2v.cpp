@@ -233,7 +233,8 @@ void E2vSensor::Start()
     chip.Write(control, shutter | (IsTriggered() ? uint32_t{onTrigger} : freeRunning | video));
 
     // The board drops frames that still have the old timing.
-    const bool slow = Shutter() == VX_SHUTTER_GLOBAL_ALTERNATIVE && IsTriggered();
+    const bool newShutter = std::exchange(sent.shutter, Shutter()) != Shutter();
+    const bool slow = newShutter && Shutter() == VX_SHUTTER_GLOBAL_ALTERNATIVE && IsTriggered();
     const double time =
         state.partial ? std::max(Timing().FrameTime(Blank()), 20.0) : FrameTime() * (slow ? 6 : 1);
     const auto ms = static_cast<uint16_t>(std::min<double>(time, INT16_MAX));

@@ -243,7 +243,7 @@ private:
 
     // What chip and board were told last, where the register cache doesn't know it; nothing: unknown.
     struct {
-        std::optional<uint32_t> clock, testImage, twinOutput, selectedTwin;
+        std::optional<uint32_t> clock, shutter, testImage, twinOutput, selectedTwin;
         std::optional<uint8_t> repeatedStart;
         std::optional<bool> partial;
         std::optional<WindowTable> windows;
