@@ -5,6 +5,8 @@
 
 namespace chips::e2v {
 
+inline constexpr uint8_t device = 20; // on the bus by which the board's sequencer writes the registers
+
 enum Address : uint16_t {
     lineLength = 0x04,
     converter = 0x06,

@@ -163,11 +163,11 @@ Content SequencerOwner::Record(uint32_t quantities)
     const Sequenced registers = RegistersOf(camera);
     Require(!camera.Sensor().IsStandby(), error::standby); // in standby the chip's registers hold no settings
     Content content;
-    content.bus = registers.chip.Bus();
+    content.bus = registers.bus;
     for (const auto &[quantity, member] : ofSensor) {
         if (!(quantities & quantity)) continue;
         const Sequenced::Places &places = registers.*member;
-        Append(content.accesses, registers.chip.Recall(places.registers, places.timers));
+        Append(content.accesses, registers.chip.Recall(registers.bus, places.registers, places.timers));
         if (BoardAbilities() & places.record.ability) Recall(camera.driver, places.record, content);
     }
     if (quantities & VX_SEQUENCER_FLASH) {

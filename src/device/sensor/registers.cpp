@@ -88,7 +88,8 @@ bool RegisterCache::Holds(const Timer &timer) const
     return found != knownTimers.end() && found->second == timer.value;
 }
 
-std::vector<devicedriver::RegisterAccess> RegisterCache::Recall(std::span<const AddressRange> registers,
+std::vector<devicedriver::RegisterAccess> RegisterCache::Recall(const devicedriver::RegisterBus &bus,
+                                                                std::span<const AddressRange> registers,
                                                                 std::span<const uint8_t> timers)
 {
     RegisterBatch now;
@@ -98,7 +99,9 @@ std::vector<devicedriver::RegisterAccess> RegisterCache::Recall(std::span<const 
     }
     for (const auto &[first, last] : registers)
         for (uint32_t address = first; address <= last; address++) now.Write(address, Read(address));
-    return wiring.Writes(now.registers, now.timers);
+    Wiring there = wiring;
+    there.bus = bus;
+    return there.Writes(now.registers, now.timers);
 }
 
 void RegisterCache::Invalidate()

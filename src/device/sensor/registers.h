@@ -53,8 +53,9 @@ public:
     bool Holds(const Register &write) const;
     void Invalidate(); // the chip has lost its state
 
-    // The writes that would bring registers and timers to what they hold now, and the bus for these writes.
-    std::vector<devicedriver::RegisterAccess> Recall(std::span<const AddressRange> registers,
+    // The writes that would bring registers and timers to what they hold now, for a bus to the chip.
+    std::vector<devicedriver::RegisterAccess> Recall(const devicedriver::RegisterBus &bus,
+                                                     std::span<const AddressRange> registers,
                                                      std::span<const uint8_t> timers);
     const devicedriver::RegisterBus &Bus() const { return wiring.bus; }
 

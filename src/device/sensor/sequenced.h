@@ -19,6 +19,7 @@ struct Sequenced {
     };
 
     RegisterCache &chip;
+    devicedriver::RegisterBus bus = chip.Bus(); // by which the board's sequencer reaches the chip
     Places exposure, gain, x, y;
 };
 inline constexpr Sequenced::Record Sequenced::colorGains{ability::colorGains, 16};

@@ -32,18 +32,18 @@ public:
         return address < registers.size() ? registers[address] : written;
     }
 
-    // The board's sequencer reaches the same registers; nothing answers on the plain bus.
+    // For the board's sequencer.
     bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
     {
-        if (bus != 0 || data.size() != 4) return false;
-        WriteThroughBoard(address, data[2] << 8 | data[3]);
+        if (bus != device || data.size() != 2) return false;
+        WriteThroughBoard(address, data[0] << 8 | data[1]);
         return true;
     }
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
-        if (bus != 0 || data.size() != 4) return false;
-        for (int shift = 32; uint8_t & byte : data)
-            byte = static_cast<uint8_t>(ReadThroughBoard(address, 0) >> (shift -= 8));
+        if (bus != device || data.size() != 2) return false;
+        const uint32_t value = ReadThroughBoard(address, 0);
+        data[0] = static_cast<uint8_t>(value >> 8), data[1] = static_cast<uint8_t>(value);
         return true;
     }
 

@@ -261,6 +261,7 @@ std::optional<Sequenced> E2vSensor::SequencedRegisters()
 {
     constexpr uint16_t main = areaAddresses[0];
     Sequenced places{.chip = chip,
+                     .bus = SerialBus(device, 7, 16, 0),
                      .exposure = {{{main + exposureLines, main + exposureSteps}, {readoutMode}}},
                      .gain = {{{main + gainCode}}},
                      .x = {{{main + firstColumn}}},
