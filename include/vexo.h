@@ -348,7 +348,7 @@ typedef struct {
     VxTime system_time;   /* the same by the computer's clock */
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken; 0 behind the SDK */
-    uint16_t filter_code, format_code; /* of the camera's own picture format */
+    uint16_t filter_code, format_code; /* of the camera's own picture format; but see VxAlternatingArea */
     uint64_t frame_number;             /* from 1 (watched cameras: 0) at each start or restart of a capture */
     uint32_t buffers, buffers_used;    /* in the camera */
     uint32_t driver_word;              /* of the driver's own */
@@ -1333,7 +1333,8 @@ typedef struct {
 enum { VX_AOI_FORM_GRID = 1, VX_AOI_FORM_STRIPES = 2 };
 
 /* One of three areas that take turns with the main one, and have its size. On an axis that is mirrored,
- * positions count from the other side of the sensor. */
+ * positions count from the other side of the sensor. While areas take turns, the filter_code of
+ * vx_GetImageInfo is the area that the picture shows, or 0 for the main one. */
 typedef struct {
     /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these three keep their hot pixels,
      * unless VX_ADAPTIVE_FIND_ALWAYS finds them. */

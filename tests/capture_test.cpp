@@ -138,6 +138,7 @@ public:
     std::atomic<bool> reportsLate = false;
     std::atomic<bool> ignoresTriggers = false; // and answers as if it had taken them
     std::atomic<int> triggers = 0;
+    std::optional<devicedriver::AreaHeader> header; // of each frame
 
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
@@ -184,6 +185,7 @@ public:
                 if (records[i].status & framestatus::withoutSlot) continue;
                 const SlotEntry &slot = slots[records[i].status & framestatus::slotMask];
                 *reinterpret_cast<uint8_t *>(slot.image) ^= damages;
+                if (header) *reinterpret_cast<AreaHeader *>(slot.image) = *header;
                 reinterpret_cast<ImageInformation *>(slot.information)->missedFrames = losses;
                 frames++;
             }
@@ -229,6 +231,31 @@ TEST(Capture, DamagedFramesAreDeliveredAndReported)
     EXPECT_EQ(std::pair(first, second), std::pair(1, -2));
     EXPECT_EQ(camera.capture.GetCaptureStatus().by_class[VX_LOST_CHECKSUM], 1u);
     EXPECT_GT(camera.images.Find(2)->frame.deviceTime, 0u); // from the trailer
+}
+
+TEST(Capture, ThePictureFollowsItsHeaderUnlessThatIsImpossible)
+{
+    CaptureCamera camera(FastRamp());
+    DemandingDriver &driver = Connect(camera);
+    const Rect area = RectOf(0, 0, 64, 8);
+    camera.capture.SetSensorFlags(devicedriver::CaptureConfiguration::alternating, true);
+    camera.capture.SetPicture({.area = area, .sent = area, .padding = {.linesBelow = 2}});
+    camera.AddImages(1, 64, 8);
+    const struct {
+        devicedriver::AreaHeader header;
+        int area, bytes;
+    } cases[] = {
+        {{.bytes = {0, 64}, .lines = {0, 10}}, 0, 64}, {{.bytes = {0, 128}, .lines = {0, 16}}, 4, 128},
+        {{.bytes = {0, 64}, .lines = {0, 9}}, 0, 0},   {{.bytes = {0, 64}, .lines = {0, 18}}, 0, 0},
+        {{.bytes = {0, 129}, .lines = {0, 12}}, 0, 0}, {{.bytes = {255, 255}, .lines = {0, 12}}, 0, 0}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        driver.header = c.header;
+        ASSERT_EQ(Freeze(camera, VX_WAIT), 0);
+        const Image image = *camera.images.Find(1);
+        EXPECT_EQ(image.frame.filterCode, c.area);
+        EXPECT_EQ(image.pixels[7 * image.pitch + 63], Ramp(63, 7 + c.bytes / 64, 0));
+    }
 }
 
 // A pause repeats a trigger whose frame may only be late, but not for ever.

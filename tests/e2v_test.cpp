@@ -422,6 +422,26 @@ TEST_F(E2vCamera, ReadsAlternatingAreasEachForItsFrames)
     EXPECT_EQ(std::pair(alternating.areas[0].x, alternating.areas[1].x), std::pair(1216, 1206));
 }
 
+TEST_F(E2vCamera, ShowsWhichAlternatingAreaAPictureIsFrom)
+{
+    Connect("[Camera1]\nSensor=81\nBoard=0x40\nPicture=ramp\nPace=free\n" // its frames begin with a header
+            "[Camera2]\nSensor=109\nBoard=0x60\nPicture=ramp\nPace=free\n"
+            "[Camera3]\nSensor=80\nBoard=0x84\nPicture=ramp\nPace=free\n");
+    for (uint32_t number = 1; number <= 3; number++) {
+        SCOPED_TRACE(number);
+        ASSERT_NO_FATAL_FAILURE(OpenConnected(number, VX_CM_SENSOR_RAW8));
+        ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}) | Aoi(VX_AOI_SET_ALTERNATING_MASK, 7), 0);
+        for (const int area : {0, 1, 2, 4, 0}) {
+            Take();
+            VxImageInfo info;
+            ASSERT_EQ(vx_GetImageInfo(handle, id, &info, sizeof info), 0);
+            EXPECT_EQ(info.filter_code, area);
+            EXPECT_EQ(std::pair(Rise(63, 0), Rise(0, 7)), std::pair(63, 14));
+        }
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
 TEST_F(E2vCamera, ReadsAGridInBothForms)
 {
     Open("Sensor=108\nPicture=ramp");

@@ -47,7 +47,7 @@ struct BoardKind {
     bool smallLogic = false;        // less of what sensors offer, and a short flash unless it has a memory
     bool persistentMemory = false;  // always; on other boards if their link record says so
     bool memorySwitch = false;      // the memory that its frames pass can be switched off
-    bool padsAlternating = false;   // it adds two lines to the frames of areas that take turns
+    bool padsAlternating = false;   // frames of areas that take turns have a header, and two lines more
     bool lines = true;              // it has I/O lines for general purposes
     bool sixLines = false;          // it may have six such lines, and neither reports nor sets their levels
     bool sensorClocksPwm = false;   // some sensors slow its PWM generator down

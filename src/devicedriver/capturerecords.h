@@ -1,6 +1,7 @@
 // From the configuration of a capture to its frames, and what a driver reports meanwhile.
 #pragma once
 #include "vexo.h"
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -149,6 +150,14 @@ struct ImageTrailer {
 };
 static_assert(sizeof(ImageTrailer) == 60);
 
+// Begins the frames of areas that take turns, where the board adds lines to them. The high byte comes first.
+struct AreaHeader {
+    uint8_t formatCode = 0;
+    uint8_t reserved[4] = {};
+    std::array<uint8_t, 2> bytes; // of the header; the picture follows
+    std::array<uint8_t, 2> lines; // that the sensor has read: two more for each area than for the one before
+};
+
 // ---- Capture
 
 struct CapabilityBlock {
@@ -214,6 +223,8 @@ struct CaptureConfiguration {
 
     static constexpr uint32_t softwareTrigger = 7; // a trigger code; 0: frames come by themselves
     uint32_t TriggerCode() const { return trigger & 0xFFFF; }
+    static constexpr uint32_t alternating = 1; // a sensor flag: areas take turns
+    bool Alternates() const { return sensorFlags & alternating; }
     bool operator==(const CaptureConfiguration &) const = default;
 };
 static_assert(sizeof(CaptureConfiguration) == 208);

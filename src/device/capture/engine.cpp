@@ -455,6 +455,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.offset = facts.frames.extraLines * pool.Pitch() +
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.AddedBytes();
+    delivery.linesBelow = picture.padding.linesBelow;
     delivery.toOwnImage = exclusive || picture.screen;
     delivery.exclusive = exclusive;
     delivery.namesPixelType = facts.IsBehindSdk();

@@ -202,6 +202,7 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     const CImgMemPool::Slot &slot = *completion.slot;
     ImageInformation information = *slot.information;
     if (delivery.trailer) ReadTrailer(slot, information);
+    if (control.Configuration().Alternates()) ReadArea(slot, information);
     {
         std::lock_guard lock(mutex);
         previous = current;
@@ -323,6 +324,27 @@ void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &i
     information.buffers = trailer.lastBuffer + 1U;
     information.missedFrames = missed.Advance(trailer.missedFrames);
     information.secondCounter = seconds.Advance(trailer.secondCounter);
+}
+
+// While areas take turns, a frame names its own by a number. Where the board adds lines, the frame begins
+// with a header instead, and the picture is moved to where it lies in other frames. If what stands there
+// can't be a header, the frame is taken as it came.
+void FrameThread::ReadArea(const CImgMemPool::Slot &slot, ImageInformation &information) const
+{
+    uint32_t number = information.filterCode;
+    if (delivery.linesBelow) {
+        AreaHeader header;
+        std::memcpy(&header, slot.image, sizeof header);
+        const auto valueOf = [](const auto &word) -> uint32_t { return word[0] << 8 | word[1]; };
+        const uint32_t bytes = valueOf(header.bytes);
+        const uint32_t more = valueOf(header.lines) - delivery.conversion.area.Height() - delivery.linesBelow;
+        const bool valid = more <= 6 && bytes <= delivery.linesBelow * delivery.conversion.sourcePitch;
+        if (valid) std::memmove(slot.image, slot.image + bytes, delivery.imageBytes - bytes);
+        information.formatCode = valid ? header.formatCode : 0;
+        number = valid && more % 2 == 0 ? more / 2 : 0;
+    }
+    constexpr uint16_t codes[] = {0, 1, 2, 4}; // as applications know the areas
+    information.filterCode = number < std::size(codes) ? codes[number] : 0;
 }
 
 // The frames that a frame reports as lost, though it is itself left out. The trailer's counter runs on, so

@@ -30,6 +30,7 @@ public:
         bool namesPixelType = false; // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
         uint32_t trustedFlags = 0; // mask for the trailer's renderer::conversionflags
+        uint32_t linesBelow = 0;   // that the board adds to those of the picture
         ImageCallback callback;
     };
 
@@ -149,6 +150,7 @@ private:
                                            const Image &target) const;
     bool IsDamaged(const CImgMemPool::Slot &slot) const;
     void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
+    void ReadArea(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information) const;
     uint32_t MissedBefore(const CImgMemPool::Slot &slot) const;
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;

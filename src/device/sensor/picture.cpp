@@ -312,7 +312,7 @@ void CSensorBase::SetAlternatingAreas(const AlternatingAreas &alternating)
     CheckAlternatingAreas(alternating);
     Require(chip->AlternatesAreas() && !wanted.binning.bits && !wanted.scaler, error::notSupported);
     chip->Edit([&](Setup &next) { next.alternating = alternating; },
-               alternating.inUse == wanted.alternating.inUse ? Frames::KeepRunning : Frames::Stop);
+               alternating.inUse == wanted.alternating.inUse ? Frames::KeepRunning : Frames::RestartLive);
 }
 
 std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const

@@ -196,6 +196,24 @@ void Capture::Take(FrameQueue::Slot &slot)
     if (configuration.trailerWords) AddTrailer(slot.image.first(configuration.geometry.imageBytes), draw);
     Describe(*slot.information);
     Measure(camera, *FormatOf(configuration), slot.image.data(), *slot.information);
+    if (configuration.Alternates() && KindOfBoard(camera.settings.boardType).padsAlternating) AddHeader(slot);
+}
+
+uint8_t Capture::AreaInTurn()
+{
+    return configuration.Alternates() ? static_cast<uint8_t>(camera.GetReadout().area) : 0;
+}
+
+// It takes a line, and the picture moves down.
+void Capture::AddHeader(FrameQueue::Slot &slot)
+{
+    const ImageGeometry &geometry = configuration.geometry;
+    uint8_t *const image = slot.image.data();
+    std::memmove(image + geometry.pitch, image, size_t{geometry.pitch} * (geometry.height - 1));
+    slot.content = 0;
+    const auto word = [](uint32_t value) { return std::array{uint8_t(value >> 8), uint8_t(value)}; };
+    const AreaHeader header{.bytes = word(geometry.pitch), .lines = word(geometry.height + 2 * AreaInTurn())};
+    std::memcpy(image, &header, sizeof header);
 }
 
 void Capture::SendToGroup(const FrameQueue::Slot &slot, bool damaged)
@@ -219,6 +237,7 @@ void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
     if (changed) trailer.crc = Crc32(pixels);
     trailer.time = Ticks(end);
     trailer.ioState = camera.IoState();
+    trailer.filterCode = AreaInTurn();
     std::memcpy(place.data(), &trailer, std::min(place.size(), sizeof trailer));
 }
 
@@ -244,6 +263,7 @@ void Capture::Describe(ImageInformation &information)
     information.bytesPerLine = geometry.pitch;
     information.pixelType = geometry.pixelType;
     information.interfaceWord = static_cast<uint32_t>(picture->CompressedBytes());
+    information.filterCode = AreaInTurn();
     if (const uint32_t above = camera.settings.fillAbove) {
         constexpr uint32_t buffers = 16;
         information.buffers = buffers;

@@ -38,6 +38,8 @@ private:
     void Deliver(devicedriver::FrameQueue::Slot &slot);
     void Take(devicedriver::FrameQueue::Slot &slot);
     void SendToGroup(const devicedriver::FrameQueue::Slot &slot, bool damaged);
+    uint8_t AreaInTurn(); // its number; 0 also if none take turns
+    void AddHeader(devicedriver::FrameQueue::Slot &slot);
     void AddTrailer(std::span<uint8_t> image, bool changed);
     void Describe(devicedriver::ImageInformation &information);
 

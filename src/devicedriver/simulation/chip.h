@@ -27,6 +27,7 @@ struct CameraSettings;
 struct Readout {
     // Time and light.
     bool awake = true;                  // else no frame comes
+    int area = 0;                       // its number, of those that take turns
     double frameTime = 0, exposure = 0; // s
     double triggeredTime = 0;           // of a frame that a trigger starts; 0: as of other frames
     double secondExposure = 0; // of every other row that is sent, or pair of rows with colours; 0: none

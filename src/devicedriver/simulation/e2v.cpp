@@ -53,6 +53,7 @@ public:
     {
         const int area = AreaInTurn();
         Readout now;
+        now.area = NumberOf(area);
         now.awake = !Sleeps() && Units() > 0;
         if (!now.awake) return now;
         ReadTimes(now, area);
@@ -88,6 +89,8 @@ private:
         for (uint32_t rest = frame % round; rest >= framesOf(*area); ++area) rest -= framesOf(*area);
         return *area;
     }
+
+    static int NumberOf(int area) { return int(std::ranges::find(areaAddresses, area) - areaAddresses); }
 
     void ReadTimes(Readout &now, int area) const
     {
@@ -152,7 +155,7 @@ private:
                            (color && mirrored == columns) - (columns && binned ? 2 * int(scale - 1) + 6 : 0);
         const int first = area + firstRow + 2 * columns, second = secondWindow + 2 * columns;
         const bool two = registers[second + 1] != 0;
-        const int turn = columns ? 0 : 2 * int(std::ranges::find(areaAddresses, area) - areaAddresses);
+        const int turn = columns ? 0 : 2 * NumberOf(area);
         const auto strip = [&](int at, int less) {
             return Readout::Strip{registers[at] - origin,
                                   (int(registers[at + 1] / scale) - less) / Binning()};

@@ -2,6 +2,7 @@
 #include "device/sensor/e2v/e2v.h"
 #include "core/settings.h"
 #include "device/sensor/await.h"
+#include "devicedriver/capturerecords.h"
 
 namespace sensor {
 
@@ -203,6 +204,7 @@ void E2vSensor::Write(Frames frames)
         SendIfChanged(sent.clock, state.clockMHz,
                       [this](uint32_t mhz) { board.Driver().SetPixelClock(static_cast<uint16_t>(mhz)); });
         WriteModes();
+        board.SetSensorFlags(devicedriver::CaptureConfiguration::alternating, bool(state.alternating));
         WritePartialReadout(board, state.partial, onChip.area.Height());
         if (newClock) AwaitReady(500);
     }
