@@ -148,6 +148,8 @@ TEST_F(Color, CorrectsColors)
         VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr),
               VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1, nullptr), 0); // in full again
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr), VX_COLOR_CORRECTION_1);
 
     EXPECT_EQ(vx_SetSaturation(handle, 201, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);

@@ -78,9 +78,10 @@ void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
     Require(!(withFactor && withMatrix) && (parameter || !(withFactor || withMatrix)));
     Settings next = settings;
     if (withMatrix) std::copy_n(parameter, next.ownMatrix.size(), next.ownMatrix.begin());
-    if (!withMatrix || kind != VX_COLOR_CORRECTION_OFF) next.mode = kind;
-    if (next.mode != settings.mode) next.factor = 1;
-    if (withFactor) next.factor = *parameter;
+    if (!withMatrix || kind != VX_COLOR_CORRECTION_OFF) {
+        next.mode = kind;
+        next.factor = withFactor ? *parameter : 1;
+    }
     Apply(next);
 }
 
