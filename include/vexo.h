@@ -587,9 +587,10 @@ enum {
  * frames into the ring. The other modes need no image memory of yours: the library's own is the active one.
  * It mostly gets VX_CM_BGRA8_PACKED, whatever the colour mode; it can't be freed, and moves when the
  * picture's size changes. VX_DISPLAY_OPENGL can be chosen in the colour modes BGRA8, BGR8, MONO8 and
- * SENSOR_RAW8, VX_DISPLAY_BLENDED also in UYVY and CBYCRY; others can be set afterwards. In both,
- * vx_SetColorMode adds VX_DISPLAY_GRAY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and removes
- * them otherwise. In VX_DISPLAY_LAYER add them yourself; in VX_DISPLAY_BITMAP they change nothing. */
+ * SENSOR_RAW8, VX_DISPLAY_BLENDED also in UYVY and CBYCRY; others can be set afterwards. In both, a change to
+ * VX_CM_MONO8 adds VX_DISPLAY_GRAY, one to VX_CM_SENSOR_RAW8 adds VX_DISPLAY_RAW, and any other removes them.
+ * If the colour mode was set before the display mode, and in VX_DISPLAY_LAYER, add them yourself: without
+ * them, colours are shown. In VX_DISPLAY_BITMAP they change nothing. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: one of the first three, without which nothing is drawn, and any of the others.
@@ -1353,7 +1354,7 @@ typedef struct {
 /* May be added to the x or the y of a position, and holds until a position is set without it. On that axis,
  * pictures then lie in their image memory where the area lies: with the first pixel in column x or line y.
  * Planes and VX_CM_JPEG always begin at the memory's first byte, as all pictures do without
- * VX_AOI_ABSOLUTE. */
+ * VX_AOI_ABSOLUTE. Windows show pictures at that place only with VX_DISPLAY_BITMAP. */
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1399,7 +1400,8 @@ enum {
     VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxSize, of an entry */
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no record: the whole sensor again; VX_NOT_SUPPORTED without a list */
-    /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
+    /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring.
+     * Any other area is refused until they are reset. */
     VX_AOI_GET_OLD_FORMS = 256,  /* uint32_t: VX_AOI_FORM_...; 0: setting one succeeds, but does nothing */
     VX_AOI_SET_STRIPES = 514,    /* VxStripe[8], from top to bottom; they are rounded down to the steps */
     VX_AOI_GET_STRIPES = 1026,   /* the unused ones come first */
@@ -1462,9 +1464,10 @@ enum {
     VX_REDUCTION_QUERY_HORIZONTAL = 0x8004, /* the factor, as a number */
     VX_REDUCTION_QUERY_VERTICAL = 0x8008,
 };
-enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 /* grey if the colour gains are 0 */ };
+enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
 /* Makes one pixel of several neighbours, and switches subsampling off. VX_QUERY returns the mode in force:
- * some cameras use one factor both ways. The picture may lie beside its area, as with vx_SetRopEffect. */
+ * some cameras use one factor both ways. Where colours are lost (VX_REDUCTION_QUERY_KIND), set the colour
+ * gains to 0, or the picture isn't grey but pink. It may lie beside its area, as with vx_SetRopEffect. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. 1519: the clock is too slow. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
@@ -1738,7 +1741,7 @@ enum {
     VX_CM_RGB12_UNPACKED = 158,
     VX_CM_RGBA12_UNPACKED = 159,
     VX_CM_RGB10_UNPACKED = 163,
-    VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
+    VX_CM_RGB8_PLANAR = 0x2081, /* 24 and no more, in three planes */
 
     /* Bits of a colour mode. */
     VX_CM_RGB_ORDER = 0x80, /* red comes first: the difference between an RGB mode and its BGR mode */
@@ -1836,7 +1839,7 @@ VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double gre
 
 enum {
     VX_SATURATION_QUERY_U = 0x8000, /* in place of u */
-    VX_SATURATION_QUERY_V = 0x8001, /* in place of v */
+    VX_SATURATION_QUERY_V = 0x8001, /* in place of v; u then doesn't count */
 };
 /* Saturation of blue (u) and red (v) in percent, 0 to 200. The modules MT9P111 and MCB1172 have none:
  * VX_NOT_SUPPORTED. */
@@ -2139,6 +2142,7 @@ enum {
     VX_TEST_IMAGE_COLUMN = 0x200000, /* one bright column; the value is its place from the left */
     VX_TEST_IMAGE_BOARD_2 = 0x400000,
     VX_TEST_IMAGE_BOARD_3 = 0x800000,
+    /* One colour. The Aptina 1590 adds it to those that were chosen before. */
     VX_TEST_IMAGE_RED = 0x1000000,
     VX_TEST_IMAGE_GREEN = 0x2000000,
     VX_TEST_IMAGE_BLUE = 0x4000000,
