@@ -1790,14 +1790,14 @@ enum {
     VX_COLOR_CORRECTION_3 = 4,
     VX_COLOR_CORRECTION_USER = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
-    VX_COLOR_CORRECTION_ALTERNATIVE = 0x80, /* a matrix that the sensor proposes; none does */
-    /* Added to a mode: data[0] is the correction's strength, 0 to 1, until the mode changes. */
+    VX_COLOR_CORRECTION_ALTERNATIVE = 0x80, /* to the recommended one; no sensor has it */
+    /* Added to a mode: data[0] is the correction's strength, 0 to 1. Without it the strength is 1. */
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100,
     /* Added to VX_COLOR_CORRECTION_USER: data is your matrix, row by row. Alone: it is only stored. */
     VX_COLOR_CORRECTION_WITH_MATRIX = 0x200,
     /* VX_QUERY, _QUERY_SUPPORTED and _QUERY_DEFAULT return their answer, the others write it to data. */
     VX_COLOR_CORRECTION_QUERY_SUPPORTED = 0x8001,
-    VX_COLOR_CORRECTION_QUERY_DEFAULT = 0x8002,
+    VX_COLOR_CORRECTION_QUERY_DEFAULT = 0x8002, /* the one that the sensor recommends */
     VX_COLOR_CORRECTION_QUERY_FACTOR = 0x8003,
     VX_COLOR_CORRECTION_QUERY_FACTOR_MIN = 0x8004,
     VX_COLOR_CORRECTION_QUERY_FACTOR_MAX = 0x8005,
@@ -1805,8 +1805,8 @@ enum {
     VX_COLOR_CORRECTION_QUERY_MATRIX = 0x8007,         /* the one in force */
     VX_COLOR_CORRECTION_QUERY_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
 };
-/* Colour correction, by one of the sensor's matrices or one of your own. VX_FAILURE: the sensor has no such
- * matrix. */
+/* Colour correction, by one of the sensor's matrices or one of your own. A camera opens with the one that its
+ * sensor recommends. VX_FAILURE: the sensor has no such matrix; 1592: it has no alternative. */
 VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 
 enum { VX_RGB_SRGB_D50 = 1, VX_RGB_SRGB_D65 = 2, VX_RGB_CIE = 4, VX_RGB_ECI = 8, VX_RGB_ADOBE = 16 };

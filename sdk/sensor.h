@@ -43,7 +43,10 @@ public:
 private:
     simulation::Readout GetReadout() override { return shot->chip; }
     std::array<double, 3> ColorGains() override { return shot->gains; }
-    const simulation::Scene &GetScene() override { return scene ? *scene : scene.emplace(model, IsColor()); }
+    const simulation::Scene &GetScene() override
+    {
+        return scene ? *scene : scene.emplace(model, IsColor(), true);
+    }
 
     std::shared_ptr<const Shot> shot;
     std::optional<simulation::Scene> scene;

@@ -215,8 +215,8 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     ASSERT_EQ(vx_SetExposureTime(handle, 0.5, nullptr), 0);
     ASSERT_EQ(Call(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
     ASSERT_TRUE(TakeUntil(20, [&] { return !Settings().automatics.peakWhite.mode; }));
-    int white = 0;
-    for (int i = 0; i < width * height; i++) white += uint8_t(pixels[3 * i + 1]) == 255;
+    int white = 0; // the colour correction's rounding may take three levels from it
+    for (int i = 0; i < width * height; i++) white += uint8_t(pixels[3 * i + 1]) >= 252;
     EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
 }
 
@@ -478,6 +478,7 @@ TEST_F(Automatics, DoNotChaseOneAnother)
 TEST_F(Automatics, JudgeOnlyPicturesThatShowWhatWasSetManually)
 {
     Start("Picture=white\n");
+    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OFF, nullptr), 0); // slow when sanitized
     uint32_t done = VX_EVENT_BRIGHTNESS_DONE;
     Watch(handle, done);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);

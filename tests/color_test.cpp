@@ -97,7 +97,8 @@ TEST_F(Color, KeepsAnOwnMatrixForLater)
     Open("");
     double own[9] = {2, -1, 0, 0, 1, 0, 0, 0, 1}, inForce[9];
     ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1, nullptr), 0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ALTERNATIVE, nullptr), VX_FAILURE);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ALTERNATIVE, nullptr),
+              1000 + error::noFilter);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_WITH_MATRIX, own), 0);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr), VX_COLOR_CORRECTION_1);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_USER, nullptr), 0);
@@ -127,6 +128,58 @@ TEST_F(Color, ChoosesConverters)
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, nullptr, nullptr), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_GetColorConverter(handle, 5, &current, nullptr, nullptr), 1000 + error::invalidColorFormat);
+}
+
+// The scene's chart shows whether the correction suits what the sensor's filters let through.
+TEST_F(Color, OpensWithTheCorrectionThatItsSensorRecommends)
+{
+    struct {
+        int sensor, width, height, mode;
+    } const cases[] = {{19, 752, 480, VX_COLOR_CORRECTION_3},
+                       {21, 1280, 1024, VX_COLOR_CORRECTION_1},
+                       {75, 768, 576, VX_COLOR_CORRECTION_OFF}, // it has none
+                       {137, 640, 480, VX_COLOR_CORRECTION_3}};
+    constexpr int grey = 122, colors[3][3] = {{150, 61, 56}, {73, 148, 70}, {60, 54, 175}}; // of its patches
+    std::string cameras;
+    for (const auto &of : cases)
+        cameras += "[Camera" + std::to_string(of.sensor) + "]\nSensor=" + std::to_string(of.sensor) + "\n";
+    Connect(cameras);
+    uint32_t camera = 0; // its id
+    for (const auto &[sensor, width, height, mode] : cases) {
+        SCOPED_TRACE(sensor);
+        handle = ++camera;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_DEFAULT, nullptr), mode);
+        const Memory picture = Allocate(width, height, 24);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, picture.pixels, picture.id), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        const auto patch = [&](int column, int row, int color) {
+            const double x = width / 2 + (0.09 * column - 0.5) * height, y = (0.09 * row + 0.15) * height;
+            return picture.At(3 * (int(y) * width + int(x)) + color);
+        };
+        for (int column = 0; column < 3; column++)
+            for (int color = 0; color < 3; color++)
+                EXPECT_NEAR(patch(column, 2, color) * grey / double(patch(3, 3, color)),
+                            colors[column][color], 20);
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(Color, CorrectsNeitherGreyNorColorsThatBinningHasMixed)
+{
+    Open("Picture=flat:200\n");
+    const Memory picture = Allocate(752, 480, 24);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, picture.pixels, picture.id), 0);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    for (int sample = 0; sample < 3 * 752; sample++) ASSERT_NEAR(picture.At(sample), 200, 1) << sample;
+
+    for (const int binning : {0, int{VX_VERTICAL_2}, 0}) {
+        double matrix[9];
+        ASSERT_EQ(vx_SetBinning(handle, binning), 0);
+        ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_MATRIX, matrix), 0);
+        EXPECT_EQ(matrix[1] == 0, binning != 0);
+        EXPECT_EQ(vx_SetColorCorrection(handle, VX_QUERY, nullptr), VX_COLOR_CORRECTION_3);
+    }
 }
 
 TEST_F(Color, CorrectsColors)

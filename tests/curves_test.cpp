@@ -130,6 +130,7 @@ protected:
         Connect("[Camera1]\nPace=free\n" + camera);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, width, height), 0);
+        ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OFF, nullptr), 0); // it rounds levels
         UseMode(VX_CM_BGR8_PACKED, 24);
     }
     ~Curves() override { vx_ExitCamera(handle); }
@@ -260,7 +261,7 @@ TEST_F(Curves, AreNotLeftToTheNextUserOfTheCamera)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, width, height), 0);
     UseMode(VX_CM_BGR8_PACKED, 24);
-    EXPECT_EQ(Take()[middle], 64);
+    EXPECT_NEAR(Take()[middle], 64, 1);
 }
 
 TEST_F(Curves, RefuseWhatIsWrong)

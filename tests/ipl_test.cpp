@@ -435,6 +435,19 @@ TEST_F(ThreadsIplCamera, ShowsTheColorsOfAPlainCamera)
     EXPECT_GT(plain[mono][0], 10);
 }
 
+// The stand-in doesn't apply the matrix, which makes all colours grey.
+TEST_F(ThreadsIplCamera, LeavesTheColorCorrectionToACameraThatConverts)
+{
+    Plug({{color,
+           "BayerRG8, BGR8, BayerRG10g40ORVO\nLight = 1 0.6 0.3\nColorCorrectionMatrixValue = 0.25 -4 4"}});
+    ASSERT_EQ(Open(1), 0);
+    for (const uint32_t converter : {VX_CONVERTER_NORMAL, VX_CONVERTER_HARDWARE}) {
+        ASSERT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, converter), 0);
+        const Raster::Color seen = ColorIn(VX_CM_BGR8_PACKED, "BGR8");
+        EXPECT_EQ(seen[0] > seen[2] + 10, converter == VX_CONVERTER_HARDWARE);
+    }
+}
+
 TEST_F(ThreadsIplCamera, DeliversEveryColorModeOnOffer)
 {
     Plug({{color, "BayerGR8, BayerGB10g40ORVO, BayerBG12g24ORVO"}, {mono, "Mono8, Mono10g40ORVO, Mono12"}});

@@ -372,6 +372,7 @@ TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
         gains.red += 30;
         sensor.SetHardwareGain(gains);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
+        ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OFF, nullptr), 0);
         char *pixels;
         int32_t image;
         ASSERT_EQ(vx_AllocImageMem(handle, 448, 8, 24, &pixels, &image), 0);

@@ -301,7 +301,7 @@ TEST_F(ThreadsSdkSensor, LeavesToTheCameraWhatThatRegulates)
 
 TEST_F(ThreadsSdkSensor, CorrectsColoursByTheCamerasMatrixAndFindsHotPixelsInTheMirror)
 {
-    Plug("ColorCorrectionMatrixValue = 0.25 -4 4\n", 583);
+    Plug("ColorCorrectionMatrixValue = 0.25 -4 4\nPixelFormat = BayerRG8, BGR8\n", 583);
     Open();
     std::array<double, 9> matrix{}, expected;
     expected.fill(0.25);
@@ -311,6 +311,9 @@ TEST_F(ThreadsSdkSensor, CorrectsColoursByTheCamerasMatrixAndFindsHotPixelsInThe
     ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_QUERY_MATRIX, matrix.data()), 0);
     EXPECT_EQ(matrix, expected);
     EXPECT_EQ(Feature<std::string>("ColorCorrectionMode"), "Off"); // or it would be applied twice
+    ASSERT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_HARDWARE), 0);
+    for (const uint32_t standby : {1, 0}) ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, standby), 0);
+    EXPECT_EQ(Feature<std::string>("ColorCorrectionMode"), "Auto");
 
     // A red pixel stays red. At an edge of the chessboard its repair shows.
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);

@@ -58,7 +58,7 @@ Answer QueryColorCorrection(const renderer::ColorCorrection &correction, uint32_
     case VX_COLOR_CORRECTION_QUERY_SUPPORTED:
         return Value(static_cast<int>(correction.GetSupported()));
     case VX_COLOR_CORRECTION_QUERY_DEFAULT:
-        return Value(VX_COLOR_CORRECTION_OFF);
+        return Value(static_cast<int>(correction.GetRecommended()));
     }
     Require(!unavailable, error::notSupported);
     CheckPointer(data);

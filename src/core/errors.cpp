@@ -83,6 +83,7 @@ constexpr struct {
     {invalidCameraType, plus1000, "Invalid camera type"},
     {invalidPixelFormat, plus1000, "Invalid pixel format"},
     {pixelFormatNotSupported, plus1000, "Pixel format is not supported by the device"},
+    {noFilter, plus1000, "There is no IR filter in the camera"},
     {noRenderLibrary, plus1000, "DirectRender library not found"},
     {cannotCreateSurface, plus1000, "The image or overlay surface cannot be created"},
     {cannotCreateTexture, plus1000, "The texture cannot be created"},

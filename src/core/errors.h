@@ -69,6 +69,7 @@ enum : KEM_RETURN_CODE {
     invalidCameraType = 554,
     invalidPixelFormat = 589,
     pixelFormatNotSupported = 590,
+    noFilter = 592,
     noRenderLibrary = 594,
     cannotCreateSurface = 596,
     cannotCreateTexture = 598,

@@ -473,8 +473,9 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.colorMode = TargetColorMode();
     conversion.firstByteMissing = facts.frames.firstByteMissing;
     conversion.processedOutside = facts.frames.processedOutside;
-    // A picture that is only copied is done before helpers have woken up.
-    conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
+    const bool byCamera = picture.converter == VX_CONVERTER_HARDWARE;
+    conversion.isCorrected = byCamera && facts.abilities & devicedriver::ability::colorMatrix;
+    conversion.parallel = !byCamera; // a picture that is only copied is done before helpers have woken up
 }
 
 // Cuts the memory for raw frames to the picture and tells driver and frame thread.

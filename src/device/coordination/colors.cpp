@@ -96,11 +96,16 @@ void Colors::OnModeChanged()
 void Colors::SetUpCorrection()
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
-    const auto *colors = chip.IsColor() ? chip.GetModel().colors : nullptr;
+    const auto *matrices = chip.GetModel().colors, *colors = chip.IsColor() ? matrices : nullptr;
     std::array presets{renderer::identity, renderer::identity, renderer::identity};
-    for (size_t i = 0; colors && i < presets.size(); i++)
+    // Binning may mix the colours. A matrix would only deepen the tint that the gains then leave.
+    const bool mixed = camera.Sensor().GetPicture().sensorBinning.bits &&
+                       chip.SupportedReductions().binningKind == sensor::losesColors;
+    for (size_t i = 0; colors && !mixed && i < presets.size(); i++)
         presets[i] = std::to_array(colors->records[i].matrix);
-    correction.SetPresets(colors ? colors->modes : 0, presets);
+    correction.SetPresets(colors ? colors->modes : 0, presets,
+                          matrices ? matrices->modes & matrices->recommended : 0);
+    camera.engine.SetColorCorrection(correction.Current());
 }
 
 void Colors::SetCorrection(uint32_t mode, const double *parameter)

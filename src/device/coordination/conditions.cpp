@@ -39,6 +39,7 @@ autocontrol::Rendering RenderingOf(const renderer::Toning &toning, uint32_t tabl
 void CDevice::UpdateConditions()
 {
     if (!sensor) return;
+    colors.SetUpCorrection(); // it depends on the binning
     const sensor::Setup &now = sensor->Chip().Current();
     const uint32_t sequenced = sequencer.RunningQuantities();
     const bool test = now.test.image != 0;

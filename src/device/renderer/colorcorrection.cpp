@@ -62,10 +62,11 @@ bool InRange(double value, double max) { return value >= 0 && value <= max; }
 
 } // namespace
 
-void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices)
+void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices, uint32_t recommends)
 {
     std::ranges::copy(matrices, presets);
     supported = modes ? modes | VX_COLOR_CORRECTION_USER : 0;
+    if (recommends && !recommended) settings.mode = recommended = recommends;
 }
 
 void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
@@ -74,7 +75,8 @@ void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
     const bool withFactor = wanted & VX_COLOR_CORRECTION_WITH_FACTOR;
     const bool withMatrix = wanted & VX_COLOR_CORRECTION_WITH_MATRIX;
     Require(wanted < 2 * VX_COLOR_CORRECTION_WITH_MATRIX && (kind & ~supported) == 0, error::unspecified);
-    Require(!(wanted & VX_COLOR_CORRECTION_ALTERNATIVE), error::unspecified); // no sensor has it
+    Require(!(wanted & VX_COLOR_CORRECTION_ALTERNATIVE), // no sensor has it
+            GetRecommended() ? error::noFilter : error::unspecified);
     Require(!(withFactor && withMatrix) && (parameter || !(withFactor || withMatrix)));
     Settings next = settings;
     if (withMatrix) std::copy_n(parameter, next.ownMatrix.size(), next.ownMatrix.begin());
@@ -96,7 +98,8 @@ void ColorCorrection::SetSaturation(double u, double v)
 void ColorCorrection::Apply(const Settings &next)
 {
     constexpr double max = 100;
-    Require((next.mode & ~(kinds & supported)) == 0 || next.mode == settings.mode, error::unspecified);
+    Require((next.mode & ~(kinds & supported)) == 0 || next.mode == settings.mode || next.mode == recommended,
+            error::unspecified);
     Require((next.mode & (next.mode - 1)) == 0);
     Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= max; }));
     Require(InRange(next.factor, 1) && InRange(next.saturationU, 2) && InRange(next.saturationV, 2));

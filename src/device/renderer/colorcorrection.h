@@ -10,10 +10,12 @@ namespace renderer {
 
 class ColorCorrection {
 public:
-    // Takes the sensor's matrices, and the VX_COLOR_CORRECTION_... modes that it offers. A chosen mode that
-    // is no longer offered, once the host of a watched camera sends grey, is off until it is offered again.
-    void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices);
+    // Takes the sensor's matrices, and the VX_COLOR_CORRECTION_... modes that it offers. The first time it
+    // also chooses the one that the sensor recommends. A chosen mode that is no longer offered, once the host
+    // of a watched camera sends grey, is off until it is offered again.
+    void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices, uint32_t recommends);
     uint32_t GetSupported() const { return supported; } // 0: the camera has no colours to correct
+    uint32_t GetRecommended() const { return recommended & supported; }
 
     // The mode says whether the parameter is a factor (one number) or the application's own matrix (nine). A
     // matrix that comes with VX_COLOR_CORRECTION_OFF is kept for later. Fails with unspecified for a mode
@@ -42,7 +44,7 @@ public:
     Matrix Current() const;
 
 private:
-    uint32_t supported = 0;
+    uint32_t supported = 0, recommended = 0;
     Matrix presets[3] = {identity, identity, identity};
     Settings settings;
 };

@@ -132,7 +132,7 @@ Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int b
 IplRenderer::Options OutsideOptionsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     Require(Find(image.pixelType) != nullptr, error::notSupported);
-    IplRenderer::Options options{now.bayerMode, now.toning.gamma, now.matrix};
+    IplRenderer::Options options{now.bayerMode, now.toning.gamma, image.isCorrected ? identity : now.matrix};
     const Gains gains = GainsOf(image, now, flags);
     for (size_t i = 0; i < options.matrix.size(); i++) options.matrix[i] *= gains[i % 3];
     return options;

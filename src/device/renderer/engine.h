@@ -30,6 +30,7 @@ struct ImageDescriptor {
     bool flip = false, mirror = false;
     bool firstByteMissing = false; // the first byte of each line is missing (module cameras)
     bool processedOutside = false; // the SDK's image-processing library converts frames of all formats
+    bool isCorrected = false;      // the camera has made the colours, and corrected them
     bool parallel = true;
     const Toning *toning = nullptr; // if set, it replaces the engine's
     formats::LineOrder order = {};

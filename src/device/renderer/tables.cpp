@@ -77,7 +77,7 @@ void FillFromCurves(ToneTables &t, const ToneSettings &s)
     t.matrixOn = s.MatrixOn();
     for (int k = 0; k < 9; k++) {
         t.matrix[k] = static_cast<float>(matrix[k]);
-        t.matrixFixed[k] = static_cast<int16_t>(static_cast<int32_t>(matrix[k] * 256 + 0.5));
+        t.matrixFixed[k] = static_cast<int16_t>(std::lround(matrix[k] * 256));
     }
     FillGrey(t.grey8, t.curve8);
     FillGrey(t.grey10, t.curve10);

@@ -66,17 +66,18 @@ inline constexpr ColorMatrix unitMatrix{{1, 0, 0, 0, 1, 0, 0, 0, 1}, {}};
 
 // The colour corrections of a sensor.
 struct ColorMatrices {
-    uint32_t modes;         // on offer, one bit each
-    ColorMatrix records[3]; // for the correction modes 1, 2 and 4
+    uint32_t modes;                               // on offer, one bit each
+    ColorMatrix records[3];                       // for the correction modes 1, 2 and 4
+    uint32_t recommended = VX_COLOR_CORRECTION_3; // the mode in which a camera opens
 
     // Newer sensors have the same matrix for the modes 1 and 4.
     static constexpr ColorMatrices Of(uint32_t modes, ColorMatrix first, ColorMatrix second = {})
     {
         return {modes, {first, second, first}};
     }
-    constexpr Gains FirstGains() const
+    constexpr Gains GainsOf(size_t record) const
     {
-        const auto &[red, green, blue] = records[0].gains;
+        const auto &[red, green, blue] = records[record].gains;
         return {0, static_cast<int>(red), static_cast<int>(green), static_cast<int>(blue)};
     }
 };
@@ -205,7 +206,7 @@ struct Model {
     bool colorHasMaster = true;               // the colour variant has a master gain besides its three
     formats::SensorType::Ids masterOnly = {}; // colour sensors that offer no colour gains
     const ColorMatrices *colors = nullptr;    // of the colour variant
-    Gains standardGains = colors ? colors->FirstGains() : Gains(); // a mono one only has the master gain
+    Gains standardGains = colors ? colors->GainsOf(0) : Gains(); // a mono one only has the master gain
     BlackLevelKinds blackLevelKinds = {};
     bool automaticBlackLevel = false; // by default the chip finds its black level
     uint8_t blackLevel = 0;           // by default

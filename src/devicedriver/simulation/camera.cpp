@@ -582,7 +582,7 @@ MeasuringArea Camera::GetMeasuringArea(uint32_t ability)
 const Scene &Camera::GetScene()
 {
     std::lock_guard lock(mutex);
-    if (!scene) scene = std::make_unique<Scene>(model, IsColor());
+    if (!scene) scene = std::make_unique<Scene>(model, IsColor(), MakesColors() || model.pureColors);
     return *scene;
 }
 

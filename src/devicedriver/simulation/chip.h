@@ -153,7 +153,8 @@ struct Model {
     int factoryColumn = 0;
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr; // the sensor's area
 
-    double sensitivity = 1; // compared with its family, so that the first picture isn't burnt out
+    double sensitivity = 1;  // compared with its family, so that the first picture isn't burnt out
+    bool pureColors = false; // of the scene: the library has no colour correction for this sensor
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

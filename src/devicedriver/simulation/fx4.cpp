@@ -73,10 +73,17 @@ template <uint16_t moved, int fps> std::unique_ptr<Chip> Make(const Model &, boo
     return std::make_unique<Fx4>(moved, 0.03 * fps / standardGain);
 }
 
-constexpr Model models[] = {
-    {formats::SensorNamed("fx4"), 1, 1, Make<0, 25>, 0, false, {0x40, 0x81}},
-    {formats::SensorNamed("NSC1003"), 1, 1, Make<2, 5>, 0, false, {0x40, 0x81}},
-};
+constexpr Model ModelOf(std::string_view name, auto make)
+{
+    return {.type = formats::SensorNamed(name),
+            .red = 1,
+            .blue = 1,
+            .make = make,
+            .abilities = 0,
+            .boards = {0x40, 0x81},
+            .pureColors = true};
+}
+constexpr Model models[] = {ModelOf("fx4", Make<0, 25>), ModelOf("NSC1003", Make<2, 5>)};
 
 } // namespace
 

@@ -76,11 +76,19 @@ void Smooth(const uint16_t *from, uint16_t *to, int count, int lanes, double rad
 
 } // namespace
 
-Scene::Scene(const Model &model, bool color)
+Scene::Scene(const Model &model, bool color, bool pureColors)
     : width(model.type.width + beyond), height(model.type.height + beyond), color(color),
-      unit(static_cast<float>(model.type.height)), red(static_cast<float>(1 / model.red)),
-      blue(static_cast<float>(1 / model.blue)), light(size_t(width) * height)
+      unit(static_cast<float>(model.type.height)), light(size_t(width) * height)
 {
+    // The filters of real sensors overlap, and a colour correction makes up for it. This typical mixture
+    // suits those of all sensors. Each filter adds up to 1, so that grey stays grey.
+    if (!color)
+        red = green = blue = {0.3F, 0.59F, 0.11F};
+    else if (pureColors)
+        red = {1, 0, 0}, green = {0, 1, 0}, blue = {0, 0, 1};
+    else
+        red = {0.88F, 0.12F, 0}, green = {0.18F, 0.75F, 0.07F}, blue = {0.07F, 0.33F, 0.6F};
+    if (color) red = red * float(1 / model.red), blue = blue * float(1 / model.blue);
     PaintRoom();
     PaintChart();
     PaintStar(0.32F, 0.28F, 0.2F, 36);
@@ -103,13 +111,8 @@ void Scene::Blur(double pixels, std::vector<uint16_t> &blurred) const
 // What a pixel gets: red filters in even, blue ones in odd rows and columns.
 uint16_t Scene::Filter(const Color &seen, int column, int row) const
 {
-    float passed;
-    if (!color)
-        passed = 0.3F * seen.red + 0.59F * seen.green + 0.11F * seen.blue;
-    else if ((column ^ row) & 1)
-        passed = seen.green;
-    else
-        passed = row & 1 ? seen.blue * blue : seen.red * red;
+    const Color &filter = (column ^ row) & 1 ? green : row & 1 ? blue : red;
+    const float passed = filter.red * seen.red + filter.green * seen.green + filter.blue * seen.blue;
     return static_cast<uint16_t>(std::clamp(passed, 0.0F, 1.0F) * (levels - 1));
 }
 

@@ -16,7 +16,8 @@ class Scene {
 public:
     static constexpr int levels = 1 << 14; // white is the highest
 
-    Scene(const Model &model, bool color);
+    // pureColors: no filter lets light of another colour through, so that no correction is needed.
+    Scene(const Model &model, bool color, bool pureColors);
 
     int Width() const { return width; }
     int Height() const { return height; }
@@ -44,8 +45,8 @@ private:
 
     const int width, height; // a little more than the sensor's: windows may reach beyond it
     const bool color;
-    const float unit;      // pixels of the picture's height
-    const float red, blue; // what the filters pass
+    const float unit;       // pixels of the picture's height
+    Color red, green, blue; // what the filters pass of each colour
     std::vector<uint16_t> light;
 };
 

@@ -10,6 +10,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint3
     return {.type = formats::SensorNamed(name),
             .areas = {.min = min, .positionStep = {2, 2}},
             .colors = &colors,
+            .standardGains = colors.GainsOf(2),
             .automaticBlackLevel = true,
             .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK,
             .byBoard = {0x2A, boardSubsampling}};

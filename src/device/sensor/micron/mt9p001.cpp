@@ -14,9 +14,9 @@ namespace {
 constexpr ColorMatrices firstColors{0x107, {
     {{1.10, -0.10,  0.00, -0.30, 1.55, -0.25, -0.10, -0.60, 1.70}, {6, 0, 6}},
     {{1.28, -0.23, -0.05, -0.33, 1.71, -0.38, -0.07, -0.67, 1.74}, {14, 0, 8}},
-    {{1.14, -0.08, -0.06, -0.38, 1.76, -0.38, -0.09, -0.67, 1.76}, {8, 0, 10}}}};
+    {{1.14, -0.08, -0.06, -0.38, 1.76, -0.38, -0.09, -0.67, 1.76}, {8, 0, 10}}}, VX_COLOR_CORRECTION_1};
 constexpr ColorMatrix revisedMatrix{{1.35, -0.30, -0.05, -0.37, 1.39, -0.02, -0.05, -0.70, 1.75}, {2, 0, 12}};
-constexpr ColorMatrices revisedColors = ColorMatrices::Of(0x105, revisedMatrix, revisedMatrix);
+constexpr ColorMatrices revisedColors{0x105, {revisedMatrix, revisedMatrix, revisedMatrix}, VX_COLOR_CORRECTION_1};
 
 constexpr Register colorStart[] = {{readMode, 0x0020, 0x0020}, {readOptions, 0, 0x4000}};
 constexpr Register monoStart[] = {colorStart[0], colorStart[1], {boost1, 0}, {boost2, 7}};

@@ -86,7 +86,9 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
         for (size_t filter = 0; filter < std::size(filters); filter++) {
             bool whole = camera.Try(choice, filters[filter]);
             for (int i = 0; whole && i < 9; i++) whole = readCoefficient(to.records[filter].matrix[i], i);
-            if (whole) to.modes |= 1U << filter;
+            // A camera may list a matrix that it was never given.
+            if (whole && std::ranges::any_of(to.records[filter].matrix, std::identity()))
+                to.modes |= 1U << filter;
         }
     };
     ChangeOrUndo(read, [&] { camera.Select(choice, before); });

@@ -279,7 +279,6 @@ void TalvoSensor::PowerUp()
 {
     held.reset();
     const auto camera = Camera();
-    if (camera->CanWrite("ColorCorrectionMode")) camera->Select("ColorCorrectionMode", "Off");
     WritePixelFormat(*camera);
 }
 
@@ -331,6 +330,10 @@ void TalvoSensor::Write(Frames)
 
 void TalvoSensor::WritePixelFormat(talvo::Features &camera)
 {
+    // A camera corrects colours only where it makes them, and by the library's matrix. A user set may have
+    // switched its own way on.
+    const bool corrects = board.ConvertsInCamera() && board.Facts().Has(ability::colorMatrix);
+    if (!corrects && camera.CanWrite("ColorCorrectionMode")) camera.Select("ColorCorrectionMode", "Off");
     auto name = formats::PixelFormatNameOf(board.PixelType(), IsColor());
     if (!camera.Offers("PixelFormat", name)) {
         name = formats::SubstituteFor(board.PixelType(), IsColor(), own->pixelFormats);
