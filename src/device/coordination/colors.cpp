@@ -127,9 +127,8 @@ void Colors::SetSaturation(double u, double v)
 
 void Colors::UpdateCorrection()
 {
+    camera.UpdateConditions(); // the conversion gets the matrix there
     const renderer::Matrix matrix = correction.Current();
-    camera.engine.SetColorCorrection(matrix);
-    camera.UpdateConditions();
     constexpr uint32_t ability = devicedriver::ability::colorMatrix;
     if (!camera.GetBoardFacts().Has(ability)) return;
 
