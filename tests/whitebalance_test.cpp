@@ -203,6 +203,79 @@ TEST_F(WhiteBalance, TakesOutTheTintBeforeAnyCorrection)
         }
 }
 
+// One step of a gain may change a corrected picture by more than the hysteresis.
+TEST_F(WhiteBalance, EndsSoonIfNoGainFitsExactly)
+{
+    settings = {.type = CAutoWBCtrl::byGains, .once = true};
+    correction = strong;
+    for (level = 60; level <= 150; level += 30)
+        for (double red = 0.6; red < 1.7; red *= 1.04) {
+            SCOPED_TRACE(testing::Message() << "level " << level << ", red " << red);
+            light = {red, 1, 1 / red};
+            dials = {};
+            Begin();
+            EXPECT_TRUE(Run(45));
+        }
+}
+
+// While the exposure still changes, wrong gains may show less of a tint than the right ones do later: in the
+// dark, and where the picture is burnt out.
+TEST_F(WhiteBalance, ForgetsPicturesFromBeforeTheGainsArrived)
+{
+    for (GainTable &table : colors.tables)
+        for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 20 * int(gain);
+    settings.type = CAutoWBCtrl::byGains;
+    correction = strong;
+    for (double red = 0.6; red < 1.7; red *= 1.04)
+        for (const double first : {4, 300, 400, 600})
+            for (const int steps : {3, 6, 9, 15}) {
+                SCOPED_TRACE(testing::Message() << red << ", " << first << ", " << steps);
+                light = {red, 1, 1 / red};
+                dials = {{0, 10, 0, 10}, {}};
+                Begin();
+                for (int i = 0; i < steps; i++) {
+                    level = first * std::pow(120 / first, double(i) / steps);
+                    Run(1);
+                }
+                level = 120;
+                Run(30);
+                for (int step = 0; step < 90; step++) {
+                    Run(1);
+                    EXPECT_LT(Tint(), 25) << step;
+                }
+            }
+}
+
+// As the exposure comes down, parts of the picture are no longer burnt out, and more of the tint shows.
+TEST_F(WhiteBalance, FollowsATintThatShowsLittleByLittle)
+{
+    for (GainTable &table : colors.tables)
+        for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 6 * int(gain);
+    settings.type = CAutoWBCtrl::byGains;
+    colors.standard = {};
+    correction = strong;
+    const auto take = [this](double brightness) { // with a gamma of 2.2
+        Rgb means{};
+        for (const double part : {0.2, 0.5, 1.0, 2.3}) {
+            level = brightness * part;
+            for (size_t c = 0; c < 3; c++) means[c] += 255 * std::pow(Means()[c] / 255, 1 / 2.2) / 4;
+        }
+        return means;
+    };
+    for (double red = 0.6; red < 1.7; red *= 1.04) {
+        SCOPED_TRACE(red);
+        light = {red, 1, 1 / red};
+        dials = {};
+        Begin();
+        for (int step = 0; step < 100; step++) {
+            const Rgb means = take(step < 10 ? 800 * std::pow(60 / 800.0, step / 10.0) : 60);
+            dials = control.Regulate(settings, colors, dials, means, {.correction = correction}).dials;
+        }
+        const auto [min, max] = std::ranges::minmax(take(60));
+        EXPECT_LT(max - min, 8);
+    }
+}
+
 TEST_F(WhiteBalance, ComesDownFromABurntOutColor)
 {
     for (GainTable &table : colors.tables)

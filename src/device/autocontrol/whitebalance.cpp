@@ -220,16 +220,21 @@ CAutoWBCtrl::Adjustment CAutoWBCtrl::StepGains(const Settings &settings, const C
         const int before = gain, min = settings.gainMin, max = settings.gainMax;
         const bool hasMin = HasMin(dials.gains, min);
         const bool isGrey = hasMin && seen.Tint() <= settings.hysteresis;
-        if (!search.best || (hasMin && seen.Tint() < search.best->Tint())) search.best = seen;
+        // Once all gains have arrived, earlier pictures don't count: they may have been dark or burnt out.
+        if (!search.best || isGrey || search.arrived == all ||
+            (hasMin && seen.RelativeTint() < search.best->RelativeTint()))
+            search.best = seen;
 
         // White only means that there is at least so much of a colour.
         const int64_t missing = channels[color].measured > 250
                                     ? -table[gain] / 3
                                     : MissingFactor(color, settings, colors, dials.gains, lamp);
         const int nearest = std::clamp(table.Nearest(table[gain] + missing), min, max);
-        search.arrived = table[nearest] == table[gain] ? search.arrived + 1 : 0;
+        // If a tint is left where all gains have arrived, each tries a neighbour and comes back. A gain that
+        // has to come back has still arrived; one that has to go on follows the light.
+        const bool goesBack = search.arrived > all && search.moves[color] * missing < 0;
+        search.arrived = goesBack || table[nearest] == table[gain] ? search.arrived + 1 : 0;
         gain = std::clamp(gain, min, max);
-        // If a tint is left where all gains have arrived, each tries its neighbours twice.
         if (!isGrey && (search.arrived == 0 || search.arrived > all)) {
             const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
             gain = table.Move(gain, regulators[color].Step(missing, kp), min, max);

@@ -64,6 +64,9 @@ private:
         Dials dials;
         Rgb colors{};
         double Tint() const { return TintAgainst({}); }
+        // Dark pictures show less of the same tint. Above half of white, brightness doesn't count: parts of
+        // the picture may be burnt out.
+        double RelativeTint() const { return Tint() / std::clamp(std::ranges::max(colors), 1.0, 128.0); }
         double TintAgainst(const Measurement &other) const
         {
             const auto [min, max] = std::minmax(
@@ -75,7 +78,7 @@ private:
     struct Search {
         bool over = false;
         std::optional<Measurement> best; // the best so far; at the end the chosen one
-        int arrived = 0;                 // steps in a row that found a gain where the light wants it
+        int arrived = 0;   // steps in a row that found a gain where the light wants it, or just beyond
         int reversals = 0; // moves of a gain against its last move; a move too far counts for many
         std::array<int, 3> moves{};
     };
