@@ -38,7 +38,7 @@ private:
 
     static uint32_t FirstMode(const CaptureFacts &facts);
     void SetUpModes(const CaptureFacts &facts); // the selected mode stays, if it can
-    void SetUpCorrection();                     // by what the sensor offers now; for the conversion, too
+    void SetUpCorrection();                     // by what the sensor offers now; the conversion gets it
     void CheckModeMayChange() const;
 
     // Bring the camera and its other parts into line.

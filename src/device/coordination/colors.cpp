@@ -9,6 +9,14 @@ bool CanServe(const CaptureFacts &facts, const renderer::ColorModeList::Entry &e
     return CodeOf([&] { CapEng::TransferType(entry.mode.number, entry.current, facts); }) == error::none;
 }
 
+// Grey and raw modes may also use the camera's converter, but have no colours to correct.
+bool CameraCorrects(const CDevice &camera)
+{
+    return camera.GetBoardFacts().Has(devicedriver::ability::colorMatrix) &&
+           camera.capture.GetConverter() == VX_CONVERTER_HARDWARE &&
+           formats::LayoutOf(camera.capture.GetColorMode()).family != formats::PixelLayout::Grey;
+}
+
 } // namespace
 
 // A camera that is only watched sends one depth.
@@ -98,8 +106,9 @@ void Colors::SetUpCorrection()
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const auto *matrices = chip.GetModel().colors, *colors = chip.IsColor() ? matrices : nullptr;
     std::array presets{renderer::identity, renderer::identity, renderer::identity};
-    // Binning may mix the colours. A matrix would only deepen the tint that the gains then leave.
-    const bool mixed = camera.Sensor().GetPicture().sensorBinning.bits &&
+    // Binning may mix the colours. A matrix would only deepen the tint that the gains then leave. A camera
+    // that corrects colours itself keeps its matrix, as a change of binning doesn't send it another.
+    const bool mixed = !CameraCorrects(camera) && camera.Sensor().GetPicture().sensorBinning.bits &&
                        chip.SupportedReductions().binningKind == sensor::losesColors;
     for (size_t i = 0; colors && !mixed && i < presets.size(); i++)
         presets[i] = std::to_array(colors->records[i].matrix);
@@ -132,15 +141,11 @@ void Colors::UpdateCorrection()
     constexpr uint32_t ability = devicedriver::ability::colorMatrix;
     if (!camera.GetBoardFacts().Has(ability)) return;
 
-    const bool byCamera =
-        camera.capture.GetConverter() == VX_CONVERTER_HARDWARE &&
-        formats::LayoutOf(camera.capture.GetColorMode()).family != formats::PixelLayout::Grey;
     std::array<uint32_t, 10> words{1};
     for (size_t i = 0; i < matrix.size(); i++)
         words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
-    camera.driver.WriteAbility(ability, words,
-                               byCamera && matrix != renderer::identity ? AbilityHeader::apply
-                                                                        : AbilityHeader::pass);
+    const bool applies = CameraCorrects(camera) && matrix != renderer::identity;
+    camera.driver.WriteAbility(ability, words, applies ? AbilityHeader::apply : AbilityHeader::pass);
 }
 
 CurveFacts Colors::GetCurveFacts() const
