@@ -188,7 +188,8 @@ std::unique_ptr<Chip> Make(const Model &model, bool color)
     return std::make_unique<E2v>(model.type, color);
 }
 
-// The abilities are the board's: it joins partial readouts, and cuts exposures into windows.
+// The abilities are the board's: it joins partial readouts, and cuts exposures into windows. If the EV76C570
+// were more sensitive, its first pictures would show white beyond the bend of its response, and so in pink.
 constexpr Model models[] = {{.type = formats::SensorNamed("EV76C560"),
                              .red = 1.34,
                              .blue = 1.53,
@@ -202,7 +203,7 @@ constexpr Model models[] = {{.type = formats::SensorNamed("EV76C560"),
                              .make = Make,
                              .abilities = ability::partialReadout | ability::exposureWindows,
                              .fullRateLink = true,
-                             .sensitivity = 0.4}};
+                             .sensitivity = 0.36}};
 
 } // namespace
 
