@@ -1466,8 +1466,8 @@ enum {
 };
 enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
 /* Makes one pixel of several neighbours, and switches subsampling off. VX_QUERY returns the mode in force:
- * some cameras use one factor both ways. Where colours are lost (VX_REDUCTION_QUERY_KIND), set the colour
- * gains to 0, or the picture isn't grey but pink. It may lie beside its area, as with vx_SetRopEffect. */
+ * some cameras use one factor both ways. Where colours are lost (VX_REDUCTION_QUERY_KIND), the picture may
+ * turn pink: take it in VX_CM_MONO8. The picture may lie beside its area, as with vx_SetRopEffect. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_QUERY returns the mode. 1519: the clock is too slow. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
@@ -1791,9 +1791,12 @@ enum {
     VX_COLOR_CORRECTION_USER = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
     VX_COLOR_CORRECTION_ALTERNATIVE = 0x80, /* to the recommended one; no sensor has it */
-    /* Added to a mode: data[0] is the correction's strength, 0 to 1. Without it the strength is 1. */
+    /* Added to a mode: data[0] is the correction's strength, 0 to 1. Without it the strength is 1. While
+     * the strength isn't 1, VX_QUERY adds this bit, too. */
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100,
-    /* Added to VX_COLOR_CORRECTION_USER: data is your matrix, row by row. Alone: it is only stored. */
+    /* Added to VX_COLOR_CORRECTION_USER: data is your matrix. Its first three numbers make the picture's red
+     * from the sensor's red, green and blue; the next three make its green, the last three its blue. Alone:
+     * the matrix is only stored. */
     VX_COLOR_CORRECTION_WITH_MATRIX = 0x200,
     /* VX_QUERY, _QUERY_SUPPORTED and _QUERY_DEFAULT return their answer, the others write it to data. */
     VX_COLOR_CORRECTION_QUERY_SUPPORTED = 0x8001,
@@ -2845,8 +2848,11 @@ typedef struct {
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {
-    /* The frame as the camera sends it; the function may change it. Mostly these are the sensor's samples: a
-     * byte each, or 16 bits in colour modes of more than 8 bits a sample. */
+    /* The frame as the camera sends it, perhaps upside down or mirrored; the function may change it. Mostly
+     * these are the sensor's samples: a byte each, or 16 bits in colour modes of more than 8 bits a sample. A
+     * line takes source_bytes divided by the number of lines. It may have some samples more than the
+     * picture's, mostly at its end. The frame has as many lines as the picture; from an MT9V403 on USB one
+     * more, the first, and with alternating areas on the board 0x40 two more, the last. */
     void *source;
     uint64_t source_bytes;
     void *target; /* the image memory that it will be converted into */

@@ -195,7 +195,7 @@ struct ImageGeometry {
     uint64_t pixelTypeBit = 0;
     uint32_t pixelType = 0;
     uint32_t width = 0, height = 0; // of the image in a slot
-    uint32_t imageBytes = 0;        // with the trailer
+    uint32_t imageBytes = 0;        // with the room behind the image
     uint32_t pitch = 0;
     uint32_t mirror = 0; // VX_MIRROR_..., if left-right is among them
     uint32_t columnOffset = 0;

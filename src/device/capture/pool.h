@@ -54,7 +54,7 @@ public:
     std::optional<Completion> Take();
     void GiveBack(const Completion &completion) { Exchange(&completion.record); }
 
-    size_t ImageBytes() const { return imageBytes; } // with those added
+    size_t ImageBytes() const { return imageBytes; } // with addedBytes
     size_t Pitch() const { return pitch; }
 
 private:

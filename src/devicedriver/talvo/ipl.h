@@ -20,7 +20,8 @@ struct Entries {
 };
 extern Entries api; // filled when IsUsable finds it
 
-// Looks for it until it is found: so ask only when a camera needs it. False when it is missing or incomplete.
+// Whether the library is there, and complete. Each call looks for it anew until it is found: so ask only when
+// a camera needs it.
 bool IsUsable();
 
 struct Release {
