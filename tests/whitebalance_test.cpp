@@ -57,9 +57,14 @@ constexpr renderer::Matrix strong = {1.9, -0.7, -0.2, -0.5, 2.1, -0.6, -0.2, -1.
 struct WhiteBalance : ::testing::Test {
     WhiteBalance()
     {
-        for (GainTable &table : colors.tables)
-            for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 3 * int(gain);
+        SetGainStep(3);
         colors.standard = {0, 12, 0, 6};
+    }
+    void SetGainStep(int percent)
+    {
+        for (GainTable &table : colors.tables)
+            for (size_t gain = 0; gain <= GainTable::max; gain++)
+                table.factors[gain] = 100 + percent * int(gain);
     }
     Rgb Means() const
     {
@@ -222,8 +227,7 @@ TEST_F(WhiteBalance, EndsSoonIfNoGainFitsExactly)
 // dark, and where the picture is burnt out.
 TEST_F(WhiteBalance, ForgetsPicturesFromBeforeTheGainsArrived)
 {
-    for (GainTable &table : colors.tables)
-        for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 20 * int(gain);
+    SetGainStep(20);
     settings.type = CAutoWBCtrl::byGains;
     correction = strong;
     for (double red = 0.6; red < 1.7; red *= 1.04)
@@ -249,8 +253,7 @@ TEST_F(WhiteBalance, ForgetsPicturesFromBeforeTheGainsArrived)
 // As the exposure comes down, parts of the picture are no longer burnt out, and more of the tint shows.
 TEST_F(WhiteBalance, FollowsATintThatShowsLittleByLittle)
 {
-    for (GainTable &table : colors.tables)
-        for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 6 * int(gain);
+    SetGainStep(6);
     settings.type = CAutoWBCtrl::byGains;
     colors.standard = {};
     correction = strong;
@@ -278,8 +281,7 @@ TEST_F(WhiteBalance, FollowsATintThatShowsLittleByLittle)
 
 TEST_F(WhiteBalance, ComesDownFromABurntOutColor)
 {
-    for (GainTable &table : colors.tables)
-        for (size_t gain = 0; gain <= GainTable::max; gain++) table.factors[gain] = 100 + 8 * int(gain);
+    SetGainStep(8);
     settings.type = CAutoWBCtrl::byGains;
     colors.standard = {};
     correction = strong;
