@@ -335,7 +335,7 @@ TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
             for (const auto &[name, take] : walk.Steps()) {
                 SCOPED_TRACE(name);
                 const Snapshot before = walk.TakeSnapshot();
-                if (CodeOf(take) != error::none) walk.ExpectAs(before);
+                if (!Attempt(take)) walk.ExpectAs(before);
                 const Snapshot set = walk.TakeSnapshot();
                 switch (walk.random() % 3) {
                 case 0:
@@ -447,8 +447,8 @@ TEST_P(EverySensor, TellsTheSequencerAllThatFollowsFromAValue)
         for (int round = 0; round < 20; round++)
             for (const auto &[name, take] : walk.Steps()) {
                 SCOPED_TRACE(name);
-                CodeOf(take);
-                CodeOf([&] { visit(walk); }); // the sensor may refuse a value
+                Attempt(take);
+                Attempt([&] { visit(walk); }); // the sensor may refuse a value
                 if (HasFailure()) return;
             }
     });
@@ -501,7 +501,7 @@ TEST(AllSensors, ExposeForAsLongAsTheySay)
         for (int round = 0; round < 5; round++)
             for (const auto &[name, take] : walk.Steps()) {
                 SCOPED_TRACE(name);
-                CodeOf(take);
+                Attempt(take);
                 const Sensor &chip = walk.base.Chip();
                 const simulation::Readout frame = walk.simulated->GetReadout();
                 const double told = walk.base.GetExposure();

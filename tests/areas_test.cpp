@@ -40,7 +40,7 @@ TEST(PartialReadoutRules, KeepBothPlacesOnTheSensor)
         int withSecond = 0;
         for (int i = 0; i < 2000; i++) {
             const int value = static_cast<int>(random() % (height + 4)) - 2;
-            if (CodeOf([&] { readout = (rules.*setters[random() % 3])(readout, value); })) continue;
+            if (!Attempt([&] { readout = (rules.*setters[random() % 3])(readout, value); })) continue;
             ASSERT_TRUE(rules.Fits(readout)) << min << " " << i;
             withSecond += readout.second != 0;
         }

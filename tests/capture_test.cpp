@@ -646,7 +646,7 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
 
         const auto locked = [&](auto action) {
             const std::lock_guard lock(open.handle);
-            CodeOf([&] { action(open.capture); });
+            Attempt([&] { action(open.capture); });
         };
         std::thread application([&] {
             std::minstd_rand random(camera);
@@ -678,8 +678,8 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
         });
         std::thread triggers([&] {
             while (!done) {
-                CodeOf([&] { open.capture.ForceTrigger(); });
-                CodeOf([&] { open.images.UnlockImage(1); });
+                Attempt([&] { open.capture.ForceTrigger(); });
+                Attempt([&] { open.images.UnlockImage(1); });
                 std::this_thread::sleep_for(100us);
             }
         });
@@ -699,7 +699,7 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
         triggers.join();
         cable.join();
 
-        CodeOf([&] { open.capture.StopCapture(); });
+        Attempt([&] { open.capture.StopCapture(); });
         open.capture.SetTriggerMode(VX_TRIGGER_OFF);
         open.AddImages(1, sensorWidth, sensorHeight);
         int code = Freeze(open, 1000);

@@ -625,7 +625,7 @@ TEST_F(Device, ComesBackToAForkedChild)
             if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
             Watch(own, VX_EVENT_RECONNECTED);
             // Fails if the camera is unplugged before the call returns.
-            CodeOf([&] { Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own))); });
+            Attempt([&] { Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own))); });
             if (Await(own, VX_EVENT_RECONNECTED) != 0) ::_exit(1);
         }
         ::_exit(0);

@@ -23,7 +23,7 @@ bool SavePicture(const fs::path &path)
     image.height = 90;
     image.bitsPerPixel = 8;
     image.bytes = pixels.size();
-    return CodeOf([&] { imagefile::Save(image, imagefile::Type::Bmp, path); }) == error::none;
+    return Attempt([&] { imagefile::Save(image, imagefile::Type::Bmp, path); });
 }
 
 struct Written : testing::TestWithParam<bool (*)(const fs::path &)> {

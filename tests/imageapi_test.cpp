@@ -221,7 +221,7 @@ TEST_F(ImageApi, QueueLeavesTheLocksOfTheApplicationAlone)
     const auto free = [&] {
         std::vector<int> ids;
         for (const int id : camera->images.Sequence())
-            if (CodeOf([&] { camera->images.Use(id); }) == error::none) ids.push_back(id);
+            if (Attempt([&] { camera->images.Use(id); })) ids.push_back(id);
         return ids;
     };
     for (const Memory &memory : {taken, waits, other}) vx_AddSeqBuf(handle, memory.id);

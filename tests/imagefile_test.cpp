@@ -166,14 +166,14 @@ TEST_F(ImageFile, KeepsTheColorsOfEveryMode)
                 element |= colors[i] << to.bits >> 8 << to.shift;
                 std::memcpy(&saved.memory[to.offset], &element, to.bytes);
             }
-            if (CodeOf([&] { imagefile::Save(saved.image, type, file, 100); }) != error::none) continue;
+            if (!Attempt([&] { imagefile::Save(saved.image, type, file, 100); })) continue;
             int loads = 0;
             for (const uint32_t into :
                  std::initializer_list<uint32_t>{mode.number, VX_CM_BGR8_PACKED, VX_CM_RGB8_PACKED,
                                                  VX_CM_BGRA8_PACKED, VX_CM_RGBA8_PACKED}) {
                 Sample loaded(formats::ColorModeBitsPerPixel(into), into, 1, 1);
                 const auto load = [&] { imagefile::Load(file, loaded.image).CopyTo(loaded.image); };
-                if (CodeOf(load) != error::none) continue; // a file isn't brought to another depth
+                if (!Attempt(load)) continue; // a file isn't brought to another depth
                 expectColors(loaded.memory.data(), *loaded.image.frame.colorMode);
                 loads++;
             }

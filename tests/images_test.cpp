@@ -142,7 +142,7 @@ TEST(ThreadsImageStore, SurvivesEverythingAtOnce)
     std::jthread reader([&] {
         while (!stop) {
             const int id = store.GetProgress().last;
-            CodeOf([&] {
+            Attempt([&] {
                 const ImageLock lock(store, id);
                 const auto image = store.Find(id);
                 if (!image || image->frame.frameNumber == 0) return;
@@ -154,7 +154,7 @@ TEST(ThreadsImageStore, SurvivesEverythingAtOnce)
     });
     for (int i = 0; i < rounds; i++) {
         store.AddToSequence(store.Allocate(64, 16, 8).id);
-        if (i % 7 == 0) CodeOf([&] { store.ClearSequence(); });
+        if (i % 7 == 0) Attempt([&] { store.ClearSequence(); });
         if (i % 500 == 0) store.Rewind();
         if (i < images) continue;
         const int victim = 1 + 5 * i % images;

@@ -284,7 +284,7 @@ protected:
     {
         Picture frame("BayerGR10", width, 6);
         frame.ForEach([&](int x, int y) { frame.Write(x, y, {x == hotX && y == 2 ? 500 : 300}); });
-        CodeOf([&] {
+        Attempt([&] {
             corrector.Correct({frame.data, 2U * width, width, 6, 10, true, {}, PixelType::BayerGR10}, task);
         });
         return frame.Read(hotX, 2)[0] == 300;

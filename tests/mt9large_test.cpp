@@ -31,8 +31,8 @@ TEST(LargeMicron, ChipsDoWhatTheLibraryReports)
         for (int round = 0; round < 150; round++) {
             SCOPED_TRACE(testing::Message() << id << ", round " << round);
             const ModeWord mode = ModeWord::Of(1 + below(6), 1 + below(8));
-            CodeOf([&] { below(2) ? base.SetBinning(mode) : base.SetSubsampling(mode); });
-            CodeOf([&] { base.SetScaler({uint32_t(below(2)), 1 + below(40) / 16.0}); });
+            Attempt([&] { below(2) ? base.SetBinning(mode) : base.SetSubsampling(mode); });
+            Attempt([&] { base.SetScaler({uint32_t(below(2)), 1 + below(40) / 16.0}); });
             const AoiLimits limits = base.GetAoiLimits();
             const Size size{RoundDown(limits.max.width - below(limits.max.width - limits.min.width + 1), 4),
                             RoundDown(limits.max.height - below(limits.max.height - 3), 2)};

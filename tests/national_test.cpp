@@ -63,8 +63,8 @@ TEST(OlderChips, DoWhatTheLibraryReports)
         for (int round = 0; round < 40; round++) {
             SCOPED_TRACE(testing::Message() << id << ", round " << round);
             const Reductions modes = base.GetSupportedReductions();
-            CodeOf([&] { base.SetSubsampling({below(4) & modes.subsampling}); }); // the clock may be too low
-            CodeOf([&] { base.SetBinning({below(4) * below(2) & modes.binning}); });
+            Attempt([&] { base.SetSubsampling({below(4) & modes.subsampling}); }); // the clock may be too low
+            Attempt([&] { base.SetBinning({below(4) * below(2) & modes.binning}); });
             const Clocks clocks = base.Chip().PixelClocks();
             base.SetPixelClock(clocks.min + below(clocks.max - clocks.min + 1));
             const auto [min, max, place, step, first] = base.GetAoiLimits();
@@ -116,7 +116,7 @@ TEST(OlderChips, GetTheirPowerInTheirOwnOrder)
     for (const auto &[id, steps, fullRateLink] : cases) {
         SCOPED_TRACE(id);
         Bench bench(id, fullRateLink);
-        CodeOf([&] { bench.base.SetCameraStandby(true); });
+        Attempt([&] { bench.base.SetCameraStandby(true); });
         EXPECT_EQ(bench.between.steps, steps);
     }
 }

@@ -57,7 +57,7 @@ protected:
             const double was = row.Get();
             for (const double value :
                  {was - 64, was * 0.75, was + 1, was + 2, was + 4, was + 8, was + 100, 1.0}) {
-                CodeOf([&] {
+                Attempt([&] {
                     row.Set(value);
                     parameters::ApplyParameters(*camera, set);
                 });

@@ -220,11 +220,11 @@ TEST_F(SdkDriver, WhicheverCallFailsTheNextCaptureWorks)
     Open("Pace = free\n");
     for (uint32_t call = 1;; call++) {
         FailSdkCall("", call);
-        CodeOf([&] {
+        Attempt([&] {
             camera->capture.FreezeVideo(1);
             camera->capture.SetRoom({10 + call % 2, 0}); // makes the library lend slots of another size
         });
-        CodeOf([&] { camera->capture.StopCapture(); });
+        Attempt([&] { camera->capture.StopCapture(); });
         const bool failed = FailSdkCall("", 0);
         ASSERT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::none) << call;
         ASSERT_EQ(Errors(VX_LOST_TIMEOUT), 0U) << call;

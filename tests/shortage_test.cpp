@@ -144,7 +144,7 @@ TEST_F(Short, ACameraComesBack)
         for (int nth = 1, struck = true; struck; nth += 1 + nth / 8) {
             {
                 const Shortage shortage(what, 0, nth);
-                CodeOf([&] { camera->OnCamerasChanged({}); });
+                Attempt([&] { camera->OnCamerasChanged({}); });
                 bool unfinished = true;
                 while (CodeOf([&] { unfinished = camera->OnCamerasChanged(cameras); }) || unfinished) tries++;
                 struck = shortage.HasStruck();

@@ -99,7 +99,7 @@ struct Limit {
     bool IsInSensor(Args args) const
     {
         return args.automatics.SupportedBySensor() & bySensor &&
-               CodeOf([&] { args.sensor.GetAutomatics()->Get(own); }) == error::none;
+               Attempt([&] { args.sensor.GetAutomatics()->Get(own); });
     }
     void Pass(Args args, double value) const
     {
@@ -128,7 +128,7 @@ template <class Value> void Set(Args args, Value Light::*member, std::type_ident
 void SetReference(Args args)
 {
     const int level = RequireLimit(reference, args).first.Whole(0, maxReference);
-    CodeOf([&] { reference.Pass(args, level); }); // sensor may refuse
+    Attempt([&] { reference.Pass(args, level); }); // sensor may refuse
     Set(args, &Light::reference, level);
 }
 
@@ -141,7 +141,7 @@ void GetDefaultReference(Args args)
 void SetHighestGain(Args args)
 {
     const int gain = RequireLimit(highestGain, args).first.Whole(0, maxGain);
-    CodeOf([&] { highestGain.Pass(args, gain); }); // sensor may refuse
+    Attempt([&] { highestGain.Pass(args, gain); }); // sensor may refuse
     Set(args, &Light::highestGain, gain);
 }
 
@@ -464,7 +464,7 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
         all.supported = automatics.Supported() | automatics.SupportedBySensor();
         if (automatics.RunningInSensor()) {
             Automatics &own = *camera.Sensor().GetAutomatics();
-            if (CodeOf([&] { all.brightness = own.Brightness(); }) == error::none)
+            if (Attempt([&] { all.brightness = own.Brightness(); }))
                 all.brightness_error = all.brightness - static_cast<int>(own.Get(Own::Reference));
         } else {
             const auto &status = automatics.GetBrightness();

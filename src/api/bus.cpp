@@ -75,7 +75,7 @@ int vx_GetUsedBandwidth(uint32_t handle)
         Packet packet(Packet::GetBandwidth);
         // The last four of the ten bytes are the answer. A camera without one sends nothing; the code of the
         // failure could be taken for a bandwidth.
-        const bool reported = CodeOf([&] { camera.driver.Ask(packet, 10, 10); }) == error::none;
+        const bool reported = Attempt([&] { camera.driver.Ask(packet, 10, 10); });
         return Value(reported ? packet.Get<int32_t>(6) : 0);
     });
 }

@@ -118,7 +118,7 @@ int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(info);
-        CodeOf([&] { camera.ReadIdentity(); }); // of a camera that is unplugged: as it was
+        Attempt([&] { camera.ReadIdentity(); }); // of a camera that is unplugged: as it was
         std::memcpy(info, &camera.GetBoardRecord(), sizeof *info);
     });
 }

@@ -13,7 +13,7 @@ using namespace devicedriver;
 // Whether the driver took the request.
 bool TryDriver(Technology::Code technology, Request request, Word &word)
 {
-    return CodeOf([&] { CCameraList::Instance().Control(technology, request, word); }) == error::none;
+    return Attempt([&] { CCameraList::Instance().Control(technology, request, word); });
 }
 
 template <class Type> Type AskNetworkDriver(Request request, Type record)
@@ -48,7 +48,7 @@ void SetParallel(CLibrary &library, uint32_t on)
 void SetIpo(CLibrary &, uint32_t on)
 {
     Require(on <= 1);
-    Require(CodeOf([=] { settings::WriteDword("NoIPO", !on); }) == error::none, error::unspecified);
+    Require(Attempt([=] { settings::WriteDword("NoIPO", !on); }), error::unspecified);
 }
 
 void SetTalvo(CLibrary &library, uint32_t mode)

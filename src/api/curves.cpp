@@ -26,7 +26,7 @@ CurveSettings With(CDevice &camera, Value CurveSettings::*member, std::type_iden
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
     if ((on == 1) == SettingsOf(camera).on) return;
-    CodeOf([&] { camera.colors.KeepCurve(With(camera, &CurveSettings::on, on == 1)); });
+    Attempt([&] { camera.colors.KeepCurve(With(camera, &CurveSettings::on, on == 1)); });
 }
 
 void SetPlace(CDevice &camera, uint32_t place)

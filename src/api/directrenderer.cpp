@@ -47,8 +47,7 @@ void LoadOverlay(CDevice &camera, const char *path)
 {
     RequireKind(camera, VX_DISPLAY_BLENDED);
     imagefile::Picture picture;
-    Require(CodeOf([&] { picture = imagefile::Load(path, imagefile::Type::Bmp); }) == error::none,
-            error::notSupported);
+    Require(Attempt([&] { picture = imagefile::Load(path, imagefile::Type::Bmp); }), error::notSupported);
     OverlayOf(camera)->Draw(picture);
 }
 

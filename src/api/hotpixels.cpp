@@ -133,7 +133,7 @@ std::optional<List> CurrentList(CDevice &camera)
 template <Stored which> std::optional<List> StoredList(CDevice &camera)
 {
     std::optional<List> list;
-    CodeOf([&] { list = ReadStored(camera.driver, which, GetFactoryRules(camera)); });
+    Attempt([&] { list = ReadStored(camera.driver, which, GetFactoryRules(camera)); });
     return list;
 }
 constexpr Source FactoryList = StoredList<Stored::ByFactory>, AddedList = StoredList<Stored::ByApplication>;
@@ -187,7 +187,7 @@ void GetRoom(CDevice &camera, uint32_t &room)
 {
     room = 0;
     const auto ask = [&] { room = static_cast<uint32_t>(RoomFor(camera.driver, Stored::ByApplication)); };
-    Require(CodeOf(ask) == error::none, error::unspecified);
+    Require(Attempt(ask), error::unspecified);
 }
 
 // All but the setting of a list, for vx_SetBadPixelCorrectionTable and vx_SetBadPixelEEPROMList.
@@ -209,7 +209,7 @@ template <class Char> Path PathOf(const Char *name)
     constexpr size_t longest = sizeof(Char) == 1 ? 260 : 516;
     Path path;
     if (!name) return path;
-    Require(std::char_traits<Char>::length(name) <= longest && CodeOf([&] { path = name; }) == error::none);
+    Require(std::char_traits<Char>::length(name) <= longest && Attempt([&] { path = name; }));
     return path;
 }
 

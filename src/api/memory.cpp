@@ -84,7 +84,7 @@ void GetSize(CDevice &camera, VxMemorySize &record)
     const bool hasUserBytes = !camera.capture.Facts().IsBehindSdk();
     record.size = record.area == VX_MEMORY_USER && hasUserBytes ? userArea.place.size : 0;
     if (record.area == VX_MEMORY_PERSISTENT)
-        CodeOf([&] { record.size = DescribedSize(camera.driver, persistentMemory.place.area); });
+        Attempt([&] { record.size = DescribedSize(camera.driver, persistentMemory.place.area); });
 }
 
 template <Access access> void AccessByArea(CDevice &camera, VxMemoryAccess &record)
@@ -93,7 +93,7 @@ template <Access access> void AccessByArea(CDevice &camera, VxMemoryAccess &reco
         AccessRegion(camera, access, region, record.offset, record.buffer, record.count);
     };
     if (record.area == VX_MEMORY_USER) return run(userArea);
-    Require(record.area == VX_MEMORY_PERSISTENT && CodeOf([&] { run(persistentMemory); }) == error::none);
+    Require(record.area == VX_MEMORY_PERSISTENT && Attempt([&] { run(persistentMemory); }));
 }
 
 constexpr Command memoryCommands[] = {
@@ -109,7 +109,7 @@ template <const Region &region> uint32_t SizeOf(CDevice &camera)
     if (camera.capture.Facts().IsBehindSdk()) { // such a camera has only a persistent memory, as a file
         uint32_t size = 0;
         if (&region == &persistentMemory)
-            CodeOf([&] { size = DescribedSize(camera.driver, region.place.area); });
+            Attempt([&] { size = DescribedSize(camera.driver, region.place.area); });
         return std::min(size, region.place.size);
     }
     if (&region == &persistentMemory) {

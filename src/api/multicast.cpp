@@ -36,7 +36,7 @@ void SwitchAdapters(CCameraList &list, bool on)
 void Start(CCameraList &list)
 {
     Ask<Request::StartListening>(list);
-    CodeOf([&] { SwitchAdapters(list, true); });
+    Attempt([&] { SwitchAdapters(list, true); });
 }
 
 void Allow(CCameraList &list, uint32_t on)

@@ -139,7 +139,7 @@ int vx_ForceTrigger(uint32_t handle)
     const InsideCall inside;
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     if (!camera) return VX_INVALID_HANDLE;
-    return CodeOf([&] { camera->capture.ForceTrigger(); }) == error::none ? VX_SUCCESS : VX_FAILURE;
+    return Attempt([&] { camera->capture.ForceTrigger(); }) ? VX_SUCCESS : VX_FAILURE;
 }
 
 int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size)

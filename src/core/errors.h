@@ -111,7 +111,7 @@ inline void Require(bool condition, KEM_RETURN_CODE code = error::invalidParamet
 KEM_RETURN_CODE CurrentExceptionToErrorCode();
 
 // Runs an action and returns the code of its failure, or error::none, in place of throwing.
-template <class Action> KEM_RETURN_CODE CodeOf(Action &&action)
+template <class Action> [[nodiscard]] KEM_RETURN_CODE CodeOf(Action &&action)
 {
     try {
         action();
@@ -121,13 +121,16 @@ template <class Action> KEM_RETURN_CODE CodeOf(Action &&action)
     }
 }
 
+// Runs an action that may fail, and tells whether it worked. Where nobody asks, the rest goes on without it.
+template <class Action> bool Attempt(Action &&action) { return CodeOf(action) == error::none; }
+
 // Runs a change. If it fails, undoes what was done of it and passes the failure on.
 template <class Change, class Undo> void ChangeOrUndo(Change &&change, Undo &&undo)
 {
     try {
         change();
     } catch (...) {
-        CodeOf(undo);
+        Attempt(undo);
         throw;
     }
 }

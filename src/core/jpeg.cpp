@@ -159,8 +159,7 @@ size_t Write(std::span<uint8_t> target, const uint8_t *pixels, size_t pitch, int
 {
     std::FILE *file = ::fmemopen(target.data(), target.size(), "r+");
     if (!file) return 0;
-    const bool fits =
-        CodeOf([&] { Write(file, pixels, pitch, width, height, layout, quality); }) == error::none;
+    const bool fits = Attempt([&] { Write(file, pixels, pitch, width, height, layout, quality); });
     const long bytes = std::ftell(file);
     std::fclose(file);
     return fits ? static_cast<size_t>(bytes) : 0;

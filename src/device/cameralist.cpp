@@ -192,7 +192,7 @@ void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
     for (;;) {
         connection.changed->Wait();
         bool done = false;
-        while (CodeOf([&] { done = ReportChanges(connection, known); }) != error::none || !done)
+        while (!Attempt([&] { done = ReportChanges(connection, known); }) || !done)
             connection.changed->WaitFor(pause);
     }
 }

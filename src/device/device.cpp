@@ -62,9 +62,9 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
-        if (prepare && !wanted.withoutSensor) CodeOf([&] { prepare(*device); });
+        if (prepare && !wanted.withoutSensor) Attempt([&] { prepare(*device); });
         device->display.SetWindow(window);
-        CodeOf([&] { device->JoinGroup(); });
+        Attempt([&] { device->JoinGroup(); });
         return device->Register();
     }
     Fail(failure);
@@ -119,11 +119,11 @@ void CDevice::SetUpCapture()
 void CDevice::SetUpSensor(bool starts)
 {
     if (!starts) {
-        CodeOf([this] { sensor->Derive(); }); // refused without a calibration
+        Attempt([this] { sensor->Derive(); }); // refused without a calibration
         return;
     }
     const auto start = [this] { sensor->SensorInitialize(); };
-    if (CodeOf(start) != error::none) start(); // a second try
+    if (!Attempt(start)) start(); // a second try
     SetUpLens();
 }
 
@@ -138,8 +138,8 @@ void CDevice::Close()
     display.Close();
     display.viewer.reset();
     if (sensor && !sensor->IsUntouched()) {
-        if (sensor->HasStandby()) CodeOf([this] { sensor->SetCameraStandby(true); });
-        CodeOf([this] { sensor->OnBoardExit(); });
+        if (sensor->HasStandby()) Attempt([this] { sensor->SetCameraStandby(true); });
+        Attempt([this] { sensor->OnBoardExit(); });
     }
     membership = {};
     // Closes the driver now, not with the last reference: somebody may open the camera again at once.
@@ -149,7 +149,7 @@ void CDevice::Close()
     // An application that hears of it, or waited for something, may open the camera again at once.
     RaiseMessage(VX_MESSAGE_CLOSED);
     events.userEvents.CloseAll();
-    CodeOf([this] { capture.queue.Close(); });
+    Attempt([this] { capture.queue.Close(); });
 }
 
 CSensorBase &CDevice::Sensor() const
@@ -247,7 +247,7 @@ void CDevice::SetUpWith(const sensor::BoardFacts &facts, const Settings &kept)
         sensor->SetCameraStandby(standby);
     };
     const sensor::BoardFacts before = owner->Facts();
-    if (CodeOf([&] { setUp(facts); }) == error::none) return;
+    if (Attempt([&] { setUp(facts); })) return;
     ChangeOrUndo([&] { setUp(before); }, [&] { sensor->SetCameraStandby(standby); });
 }
 
@@ -271,7 +271,7 @@ void CDevice::ReadIdentity()
 bool CDevice::IsSilent()
 {
     devicedriver::DeviceStatus answer;
-    return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) != error::none;
+    return !Attempt([&] { driver.Control(Request::DeviceStatus, answer); });
 }
 
 void CDevice::SwitchNotice(bool on)
@@ -289,7 +289,7 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) { return IsOwn(camera); });
     if (!lost && (here == cameras.end() || IsSilent())) OnUnplugged();
     const bool isBack = here != cameras.end() && lost;
-    if (isBack) CodeOf([&] { OnReconnected(*here); });
+    if (isBack) Attempt([&] { OnReconnected(*here); });
     if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { OnHostChanged(); });
     return isBack && lost;
 }
@@ -335,7 +335,7 @@ void CDevice::SetUpAt(const CCameraList::Camera &place)
     SetUpWith(ReadLinkFacts(), kept); // it may be on another kind of port
     owed.reset();
     if (notice) SwitchNotice(true);
-    CodeOf([this] { JoinGroup(); });
+    Attempt([this] { JoinGroup(); });
 }
 
 // A camera may come back at another port. One that was there before is a twin with its serial number.
@@ -387,7 +387,7 @@ bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == t
 
 void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {
-    if (event == CaptureEvent::StatusChanged && CodeOf([this] { ReadStatus(); }) == error::none)
+    if (event == CaptureEvent::StatusChanged && Attempt([this] { ReadStatus(); }))
         tasks.Post([this] { OnStatusChanged(); });
     RaiseMessage(static_cast<uint32_t>(event), detail);
 }
@@ -395,7 +395,7 @@ void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 void CDevice::OnPicture(const Image &picture, uint32_t flags,
                         const renderer::CameraStatistics &byCamera) noexcept
 {
-    CodeOf([&] {
+    Attempt([&] {
         if (automatics.meter.Measure(picture, flags, byCamera)) tasks.Post([this] { automatics.Step(); });
     });
     if (lens && scene.IsIn(picture.frame)) lens->OnPicture(picture);
@@ -417,6 +417,6 @@ bool CDevice::RunLocked(const TaskThread::Task &action)
         const InsideCallback briefly;
         lock.emplace(handle);
     });
-    if (lock && Owns(*lock)) CodeOf(action);
+    if (lock && Owns(*lock)) Attempt(action);
     return code != error::accessDenied;
 }

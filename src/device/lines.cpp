@@ -8,7 +8,7 @@ constexpr uint8_t plainLed = 0x80;                             // in Packet::Tri
 enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with states
 
 // A camera may refuse a step that it doesn't support, as long as that step changes nothing.
-void Attempt(bool changes, const auto &step)
+void TakeStep(bool changes, const auto &step)
 {
     const KEM_RETURN_CODE code = CodeOf(step);
     Require(code == error::none || (code == error::notSupported && !changes), code);
@@ -53,9 +53,9 @@ void Lines::Write(const Settings &next, const Settings &before)
               (next.led ? disabled : 0) | (next.blinks ? blinking : 0));
     if (facts.pwmTick && !facts.ownPwm) WritePwm(next);
     if (facts.levels && facts.outputs)
-        Attempt(next.levels != before.levels, [&] { WriteLevels(next.levels, before.levels); });
+        TakeStep(next.levels != before.levels, [&] { WriteLevels(next.levels, before.levels); });
     if (facts.all)
-        Attempt(next.outputs != before.outputs, [&] {
+        TakeStep(next.outputs != before.outputs, [&] {
             driver.Send(Packet(Packet::SetDirections)
                             .Put(2, Packet::Lines)
                             .Put(3, static_cast<uint8_t>(next.outputs)),

@@ -51,7 +51,7 @@ CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device))
 
 CDriver::~CDriver()
 {
-    CodeOf([this] { Close(); });
+    Attempt([this] { Close(); });
 }
 
 void CDriver::Close()
@@ -59,7 +59,7 @@ void CDriver::Close()
     const auto last = Device();
     if (!last || !last->IsOpen()) return;
     uint32_t noClock = 0;
-    CodeOf([&] { Control(Request::Clock, noClock); });
+    Attempt([&] { Control(Request::Clock, noClock); });
     last->Close();
 }
 

@@ -99,12 +99,12 @@ bool EmulatedCapture::Launch(bool reports)
         if (reports)
             TryTwice([this] { queue.Post(entry::stateChanged, capture::start, asked.single, asked.number); });
         Ending ending = Ending::Unreported;
-        if (CodeOf([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
+        if (!Attempt([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
         End();
         ReportEnding(ending);
     };
     running = true;
-    if (CodeOf([&] { thread = oslib::StartThread(run); }) == error::none) return true;
+    if (Attempt([&] { thread = oslib::StartThread(run); })) return true;
     running = false;
     End();
     return false;

@@ -12,7 +12,7 @@
 namespace devicedriver {
 
 // For a step that others rely on when a capture ends: what fails once is tried a second time.
-bool TryTwice(const auto &step) { return CodeOf(step) == error::none || CodeOf(step) == error::none; }
+bool TryTwice(const auto &step) { return Attempt(step) || Attempt(step); }
 
 class EmulatedCapture {
 public:

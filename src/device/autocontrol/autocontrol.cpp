@@ -250,10 +250,10 @@ void AutoControl::Step()
     const Meter::Readings readings = meter.Fetch();
     if (!base || base->IsStandby()) return;
     // If a step fails, the next picture brings another.
-    if (const auto &seen = readings[Meter::brightness]) CodeOf([&] { StepBrightness(*seen); });
-    if (const auto &seen = readings[Meter::colors]) CodeOf([&] { StepWhiteBalance(*seen); });
+    if (const auto &seen = readings[Meter::brightness]) Attempt([&] { StepBrightness(*seen); });
+    if (const auto &seen = readings[Meter::colors]) Attempt([&] { StepWhiteBalance(*seen); });
     if (const auto &seen = readings[Meter::peakWhite])
-        CodeOf([&] { StepPeakWhite({(*seen)[0], (*seen)[1]}); });
+        Attempt([&] { StepPeakWhite({(*seen)[0], (*seen)[1]}); });
 }
 
 // Some chips take short exposures in finer steps.

@@ -44,14 +44,14 @@ void CaptureControl::Init(bool takesSeparateTimeouts)
     statusThread = oslib::StartThread([this] { StatusThread(); });
     if (notifyEvent)
         notifyThread = oslib::StartThread([this] {
-            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) CodeOf([this] { events.OnNotify(); });
+            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) Attempt([this] { events.OnNotify(); });
         });
 }
 
 void CaptureControl::Exit() noexcept
 {
     if (!statusThread.joinable()) return;
-    CodeOf([this] { Stop(); });
+    Attempt([this] { Stop(); });
     stopping = true;
     statusEvent->Set();
     statusThread.join();
@@ -199,7 +199,7 @@ bool CaptureControl::Stop()
     // A camera that went has stopped by itself. But a wait is also interrupted when a camera is closed that
     // is still there, so it gets the request, but we don't wait for an answer.
     CaptureRequest request{capture::stop, 1, 1, UINT32_MAX, 0};
-    CodeOf([&] { driver.Control(devicedriver::Request::Capture, request); });
+    Attempt([&] { driver.Control(devicedriver::Request::Capture, request); });
     return true;
 }
 
@@ -338,14 +338,14 @@ void CaptureControl::StatusThread()
         if (!reminds)
             statusEvent->Wait();
         else if (!statusEvent->WaitFor(later) && reminds.exchange(false))
-            CodeOf([this] { events.OnReminder(); });
+            Attempt([this] { events.OnReminder(); });
         if (stopping) return;
         StatusRecord status;
         status.header.size = sizeof status;
         status.header.capacity = statusEntries;
-        if (CodeOf([&] { driver.Control(devicedriver::Request::ReadStatus, status); })) continue;
+        if (!Attempt([&] { driver.Control(devicedriver::Request::ReadStatus, status); })) continue;
         const uint32_t filled = std::min(status.header.filled, statusEntries);
-        for (uint32_t i = 0; i < filled; i++) CodeOf([&] { Dispatch(status.entries[i]); });
+        for (uint32_t i = 0; i < filled; i++) Attempt([&] { Dispatch(status.entries[i]); });
         if (filled == statusEntries) statusEvent->Set(); // there may be more
     }
 }

@@ -114,7 +114,7 @@ void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &
 {
     Check(RequestedCapture::Single, wait);
     const auto code = StartNew({.capture = RequestedCapture::Single, .steps = {before, after}}, wait);
-    if (code == error::timeout) CodeOf([this] { StopCapture(); });
+    if (code == error::timeout) Attempt([this] { StopCapture(); });
     Require(code == error::none, code);
 }
 
@@ -163,7 +163,7 @@ uint32_t CCaptureEngine::StartFrames(uint32_t wait)
 void CCaptureEngine::RepeatLostStart()
 {
     if (const Step &after = asked.steps.second) after();
-    if (frames.TakeCutOff()) CodeOf([this] { SendTrigger(); }); // fails where frames come by themselves
+    if (frames.TakeCutOff()) Attempt([this] { SendTrigger(); }); // fails where frames come by themselves
 }
 
 // The caller's wait is in steps of 10 ms. We measure it in steps of 100 ms, and wait one step longer.
@@ -188,7 +188,7 @@ void CCaptureEngine::StopCapture()
 {
     frames.AwaitRest();
     DropRequest();
-    CodeOf([this] { UsePendingTrigger(); });
+    Attempt([this] { UsePendingTrigger(); });
 }
 
 void CCaptureEngine::EndSinglePicture()
@@ -245,8 +245,7 @@ void CCaptureEngine::UnblockCapture() noexcept
 // set up first when it is back.
 void CCaptureEngine::RestartOrRemind() noexcept
 {
-    if (CodeOf([this] { RestartIfWanted(false); }) != error::none && !control.IsInterrupted())
-        control.RemindLater();
+    if (!Attempt([this] { RestartIfWanted(false); }) && !control.IsInterrupted()) control.RemindLater();
 }
 
 void CCaptureEngine::OnReminder()
@@ -275,7 +274,7 @@ void CCaptureEngine::ResumeCapture() noexcept
 {
     const CannotBeCancelled whole;
     const TriggerBlocker meanwhile(*this);
-    CodeOf([this] {
+    Attempt([this] {
         if (control.Resume()) ChangeOrUndo([this] { RepeatLostStart(); }, [this] { control.Stop(); });
     });
 }
@@ -306,12 +305,12 @@ void CCaptureEngine::RunExclusively(const std::function<void()> &operation)
         std::tuple(std::exchange(asked, {}), std::exchange(pendingTrigger, {}), std::exchange(blockers, 0));
     const auto end = [&] {
         const CannotBeCancelled whole;
-        CodeOf([this] { StopFrames(); });
+        Attempt([this] { StopFrames(); });
         PutInForce(inForce);
         std::tie(asked, pendingTrigger, blockers) = own;
         frames.Exchange(account);
         exclusive = false;
-        CodeOf([this] { LayOut(); });
+        Attempt([this] { LayOut(); });
     };
     exclusive = true;
     ChangeOrUndo(
@@ -505,7 +504,7 @@ void CCaptureEngine::LayOut()
     if (!facts.IsNetwork()) return;
     auto record = control.Configuration().geometry;
     record.marker = record.sentAlone;
-    CodeOf([&] { driver.Control(devicedriver::Request::StreamGeometry, record); });
+    Attempt([&] { driver.Control(devicedriver::Request::StreamGeometry, record); });
 }
 
 // ---- Settings

@@ -139,8 +139,8 @@ void FrameThread::Run()
             if (wait) control.BufferEvent().Wait();
         });
         if (stopping) break;
-        if (wait) CodeOf([this] { pool.Fetch(); }); // fails when the camera went; then no frame is taken
-        if (const auto completion = pool.Take()) CodeOf([&] { Handle(*completion); });
+        if (wait) Attempt([this] { pool.Fetch(); }); // fails when the camera went; then no frame is taken
+        if (const auto completion = pool.Take()) Attempt([&] { Handle(*completion); });
     }
 }
 
@@ -149,7 +149,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     const CompletionRecord &record = completion.record;
     const bool last = record.status & framestatus::requestComplete;
     bool kept = false;
-    CodeOf([&] { kept = cameraImages.OnRecord(record); });
+    Attempt([&] { kept = cameraImages.OnRecord(record); });
     if (!completion.slot) {
         if (last) control.OnRequestComplete(record.request);
         return kept ? OnImageKept(record) : OnFailure(record);
@@ -157,20 +157,20 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     if (!last && backlogLimit && pool.WaitingFrames() > backlogLimit) {
         const uint32_t missed = MissedBefore(*completion.slot);
         Arrive(record.request, 1 + missed);
-        if (missed) CodeOf([&] { OnFrameLost(VX_LOST_TRANSFER, missed); });
-        CodeOf([&] { pool.GiveBack(completion); });
+        if (missed) Attempt([&] { OnFrameLost(VX_LOST_TRANSFER, missed); });
+        Attempt([&] { pool.GiveBack(completion); });
         RaiseEvent(CaptureEvent::BacklogLimit);
         return;
     }
     Outcome outcome;
     if (const auto code = CodeOf([&] { outcome = Deliver(completion); }))
         outcome = {.code = code, .errorClass = VX_LOST_NOT_CONVERTED};
-    CodeOf([&] { pool.GiveBack(completion); });
+    Attempt([&] { pool.GiveBack(completion); });
     if (last) {
         events.AwaitDisplay();
         control.OnRequestComplete(record.request);
     }
-    CodeOf([&] { Announce(outcome); });
+    Attempt([&] { Announce(outcome); });
     if (outcome.stolen) EndSteal(*outcome.stolen);
     Publish(record.request, outcome.code); // comes last, so that those who waited find everything done
 }
@@ -193,7 +193,7 @@ void FrameThread::OnFailure(const CompletionRecord &record)
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     const bool ends = failed || record.status & framestatus::requestComplete;
     if (ends || lost) Arrive(record.request, record.Frames());
-    if (news && (failed || lost)) CodeOf([&] { OnFrameLost(errorClass, lost); });
+    if (news && (failed || lost)) Attempt([&] { OnFrameLost(errorClass, lost); });
     if (ends) Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }
 
@@ -211,7 +211,7 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
         account.Add(completion.record.request, 1 + information.missedFrames);
     }
     // If this fails because the camera has just gone, the frame is still delivered.
-    CodeOf([this] { control.ApplyPendingTimeouts(); });
+    Attempt([this] { control.ApplyPendingTimeouts(); });
     if (information.missedFrames) OnFrameLost(VX_LOST_TRANSFER, information.missedFrames);
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (control.TriggerCode()) RaiseEvent(CaptureEvent::Triggered);
@@ -424,7 +424,7 @@ bool FrameThread::HasUndelivered()
 {
     AwaitRest();
     const Rest rest(*this, true);
-    CodeOf([this] { pool.Fetch(); });
+    Attempt([this] { pool.Fetch(); });
     return pool.HasCompleted();
 }
 
@@ -441,7 +441,7 @@ void FrameThread::Discard()
     const Rest rest(*this, true);
     KEM_RETURN_CODE code;
     do {
-        while (const auto completion = pool.Take()) CodeOf([&] { Drop(*completion); });
+        while (const auto completion = pool.Take()) Attempt([&] { Drop(*completion); });
         code = CodeOf([this] { pool.Fetch(); });
     } while (pool.HasCompleted());
     // No stop has reached a camera that went. Without slots its driver can't finish another frame.
@@ -512,7 +512,7 @@ void FrameThread::EndSteal(KEM_RETURN_CODE code)
         stolen = code;
     }
     published.notify_all();
-    if (code == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
+    if (code == error::none) Attempt([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
 }
 
 KEM_RETURN_CODE FrameThread::WaitForStolen(uint32_t request, std::chrono::milliseconds limit)
@@ -538,7 +538,7 @@ void FrameThread::CutOffTriggered()
 {
     if (const std::lock_guard lock(mutex); !account.triggered) return;
     const Rest rest(*this, true);
-    CodeOf([this] { pool.Fetch(); });
+    Attempt([this] { pool.Fetch(); });
     std::lock_guard lock(mutex);
     const int come = static_cast<int>(pool.CompletedFrames());
     if (account.triggered <= come) return;

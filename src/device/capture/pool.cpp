@@ -102,7 +102,7 @@ void CImgMemPool::Withdraw() noexcept
 
 void CImgMemPool::TakeBack() noexcept
 {
-    CodeOf([this] { SendSlots(Request::WithdrawSlots); });
+    Attempt([this] { SendSlots(Request::WithdrawSlots); });
 }
 
 // Allocates nothing: even when there is no memory left, the driver has to let go of the slots.

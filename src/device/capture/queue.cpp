@@ -40,7 +40,7 @@ void ImageQueue::Push(int id)
     std::lock_guard inner(entries->mutex);
     entries->ids.push_back(id);
     // The application may have freed the image meanwhile, or be writing into it.
-    if (CodeOf([&] { Mark(id, ImageStore::Queued::Waits); }) != error::none) return entries->ids.pop_back();
+    if (!Attempt([&] { Mark(id, ImageStore::Queued::Waits); })) return entries->ids.pop_back();
     entries->changed.notify_one();
 }
 

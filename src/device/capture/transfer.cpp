@@ -19,5 +19,5 @@ void TransferSettings::Apply(const Settings &next)
 bool TransferSettings::Send(const Settings &next)
 {
     TransferParameters record{.imageDelay = next.imageDelay, .packetInterval = next.packetInterval};
-    return CodeOf([&] { driver.Control(Request::TransferParameters, record); }) == error::none;
+    return Attempt([&] { driver.Control(Request::TransferParameters, record); });
 }

@@ -126,7 +126,7 @@ void CCaptureEngine::ChangeAll(const std::function<void()> &change)
 void CCaptureEngine::EndSinglePictureIfDone()
 {
     if (pendingTrigger && asked.capture == RequestedCapture::Single && !IsWanted())
-        CodeOf([this] { StopCapture(); });
+        Attempt([this] { StopCapture(); });
 }
 
 void CCaptureEngine::SetTriggerMode(uint32_t mode)

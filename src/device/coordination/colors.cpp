@@ -6,7 +6,7 @@ namespace {
 
 bool CanServe(const CaptureFacts &facts, const renderer::ColorModeList::Entry &entry)
 {
-    return CodeOf([&] { CapEng::TransferType(entry.mode.number, entry.current, facts); }) == error::none;
+    return Attempt([&] { CapEng::TransferType(entry.mode.number, entry.current, facts); });
 }
 
 // Grey and raw modes may also use the camera's converter, but have no colours to correct.
@@ -33,7 +33,7 @@ void Colors::SetUpModes(const CaptureFacts &facts)
     renderer::ColorModeList offered(facts.pixelTypes, facts.color, facts.boardType);
     if (modes) {
         offered.SelectColorMode(camera.capture.GetColorMode());
-        CodeOf([&] { offered.Apply(modes->GetSettings()); }); // with the converters, if all are still there
+        Attempt([&] { offered.Apply(modes->GetSettings()); }); // with the converters, if all are still there
     }
     if (!CanServe(facts, offered.Selected())) offered.SelectColorMode(FirstMode(facts));
     camera.capture.SetColorMode(offered.Selected().mode.number, offered.Selected().current);

@@ -104,8 +104,7 @@ FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
     FastestClock found{};
     camera.RunExclusively([&](CDevice::Settings &next) {
         camera.capture.cameraImages.Apply({}); // what stays in the camera loses nothing on its way
-        if (search.testImage)
-            Require(CodeOf([&] { sensor.SetSensorTestImage(1, 0); }) == error::none, error::notSupported);
+        if (search.testImage) Require(Attempt([&] { sensor.SetSensorTestImage(1, 0); }), error::notSupported);
         const auto [width, height] = sensor.GetAoiLimits().max;
         if (search.wholeSensor && !sensor.GetAoiList().active) sensor.SetAoi(RectOf(0, 0, width, height));
         const uint32_t mhz = Search(camera, search);

@@ -28,7 +28,7 @@ double LensOwner::Celsius() const
 {
     constexpr double usual = 40;
     int16_t sixteenths = 0;
-    CodeOf([&] {
+    Attempt([&] {
         const VxDeviceInfo facts = CCameraList::Instance().ReadInformation(camera.GetDeviceId());
         sixteenths = static_cast<int16_t>(facts.temperature);
     });
@@ -39,7 +39,7 @@ double LensOwner::Celsius() const
 uint8_t ReadLensBoardType(CDevice &camera)
 {
     LensBoardBlock block;
-    CodeOf([&] {
+    Attempt([&] {
         if (IsOnUsb(camera.GetBoardType()))
             block.record = camera.driver.ReadMemory<LensBoardRecord>(memoryMap.lensBoard);
         else

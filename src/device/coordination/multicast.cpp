@@ -45,7 +45,7 @@ void CDevice::OnHostChanged()
     {
         const CCaptureEngine::CaptureBlocker blocker(capture);
         // The display or the memory may refuse the size. Frames then fail until the host chooses another.
-        if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
+        if (!Attempt(setUp)) Attempt([this] { SetUpCapture(); });
     }
     RaiseMessage(VX_MESSAGE_FORMAT_CHANGED);
 }

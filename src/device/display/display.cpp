@@ -101,7 +101,7 @@ void CDisplay::Show(const Image &image, bool more) noexcept
     const std::shared_ptr<GlView> open = glView;
     lock.unlock();
     if (open) return open->Show(image);
-    CodeOf([&] { painter.Show(image, {window, how.renderMode, how.x, how.y}, more); });
+    Attempt([&] { painter.Show(image, {window, how.renderMode, how.x, how.y}, more); });
 }
 
 void CDisplay::Redraw()

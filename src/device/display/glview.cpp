@@ -162,7 +162,7 @@ void GlView::Refit(Extent picture)
 
 void GlView::Show(const Image &image) noexcept
 {
-    CodeOf([&] {
+    Attempt([&] {
         const Extent size{image.width, image.height};
         std::lock_guard lock(painting);
         const display::Placement placement = display::AsIs(image);
@@ -235,7 +235,7 @@ void GlView::Run(GlWindow &gl, std::shared_lock<std::shared_timed_mutex> &drawin
     while (!stopping) {
         const auto begin = std::chrono::steady_clock::now();
         const std::optional<Extent> size = gl.Size();
-        CodeOf([&] {
+        Attempt([&] {
             if (!size) return;
             OnWindowResized(*size);
             Draw(gl, *size);

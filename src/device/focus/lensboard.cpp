@@ -136,7 +136,7 @@ void LensBoard::OnImageAreaChanged(const Rect &area, bool moves)
     }
     const bool goesOn = IsContinuous();
     Stop();
-    CodeOf([&] { // the image may be too small
+    Attempt([&] { // the image may be too small
         SetMiddleArea();
         if (goesOn) StartContinuous();
     });
@@ -186,7 +186,7 @@ void LensBoard::MoveTo(uint32_t target, State last)
 void LensBoard::AskForValue(milliseconds wait)
 {
     const bool single = !run->continuous;
-    if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera->Exposure())); });
+    if (single) Attempt([&] { wait += milliseconds(static_cast<int64_t>(camera->Exposure())); });
     const std::lock_guard lock(mutex);
     request = Request{.move = moves,
                       .position = run->target,
@@ -204,7 +204,7 @@ void LensBoard::OnPicture(const Image &picture) noexcept
     lock.unlock();
 
     if (!now.settled.Has(picture.frame)) return;
-    CodeOf([&] { // a picture that can't be measured doesn't count
+    Attempt([&] { // a picture that can't be measured doesn't count
         const Rect &whole = picture.frame.area;
         const double sharpness = Sharpness(picture, Shifted(now.area, whole.left, whole.top), now.method);
         const auto value = static_cast<int32_t>(std::lround(1000 * sharpness));

@@ -57,7 +57,7 @@ void LensDrive::Set(uint32_t target)
 
 void LensDrive::TrySet(uint32_t target)
 {
-    if (CodeOf([&] { Set(target); }) != error::none) missed = target;
+    if (!Attempt([&] { Set(target); })) missed = target;
 }
 
 } // namespace focus

@@ -43,7 +43,7 @@ void Probe::OnPicture(const Image &picture, TaskThread &tasks) noexcept
     const FrameFacts &frame = picture.frame;
     const std::lock_guard lock(mutex);
     if (!request || !request->pictures.Has(frame)) return;
-    CodeOf([&] { // a picture that can't be measured doesn't count
+    Attempt([&] { // a picture that can't be measured doesn't count
         std::vector<uint8_t> pixels;
         const double sharpness = Sharpness(Unpacked(picture, pixels), request->part, {.step = 3});
         tasks.Post(std::bind_front(request->take, static_cast<int32_t>(std::lround(1000 * sharpness))));

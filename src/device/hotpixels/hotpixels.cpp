@@ -61,7 +61,7 @@ void HotPixels::Apply(Settings next)
     Check(next);
     if (next.mode != settings.mode) { // an unchanged mode stays, even if its list is gone
         if (next.mode & VX_HOTPIXEL_BY_CAMERA_LIST && !cameraList)
-            CodeOf([this] { cameraList = ReadCameraList(); });
+            Attempt([this] { cameraList = ReadCameraList(); });
         if (!cameraList) next.mode &= ~uint32_t(VX_HOTPIXEL_BY_CAMERA_LIST);
         if (!userList) next.mode &= ~uint32_t(VX_HOTPIXEL_BY_USER_LIST);
     }
@@ -90,7 +90,7 @@ std::optional<List> HotPixels::ReadCameraList() const
     const std::optional<List> factory = ReadStored(driver, Stored::ByFactory, origin.factory);
     if (!factory) return {};
     List added, all = *factory;
-    CodeOf([&] { added = ReadStored(driver, Stored::ByApplication).value_or(List()); });
+    Attempt([&] { added = ReadStored(driver, Stored::ByApplication).value_or(List()); });
     for (Pixel pixel : added) {
         pixel.y &= rowBits;
         const auto same = [=](Pixel known) { return known.x == pixel.x && (known.y & rowBits) == pixel.y; };
@@ -188,7 +188,7 @@ void HotPixels::Repair(uint8_t *pixels, const renderer::ImageDescriptor &frame) 
     if (now.repairs && now.repairs->size == sensor::Size{samples->width, samples->height})
         CorrectFrame(*samples, now.repairs->all);
     // A frame that can't be corrected is converted as it is.
-    if (now.settings.adaptive) CodeOf([&] { CorrectAdaptive(*samples, now, frame); });
+    if (now.settings.adaptive) Attempt([&] { CorrectAdaptive(*samples, now, frame); });
 }
 
 void HotPixels::CorrectAdaptive(const Samples &samples, const Work &now,

@@ -126,7 +126,7 @@ void Correction::Forget()
 bool Correction::IsOn()
 {
     std::array<uint32_t, 2> answer{};
-    CodeOf([&] { answer = driver.ReadAbility<decltype(answer)>(NoiseCommand::ability); });
+    Attempt([&] { answer = driver.ReadAbility<decltype(answer)>(NoiseCommand::ability); });
     return answer[0] == 1;
 }
 

@@ -163,7 +163,7 @@ void ToneCurve::ApplyPlan(const CurvePlan &next, const CurveFacts &facts, CDrive
     const KEM_RETURN_CODE code = CodeOf([&] { off ? switchOff() : WriteTable(facts, driver); });
     if (code == error::none) return;
     knownOff = false;
-    CodeOf(switchOff); // the camera may hold half a table
+    Attempt(switchOff); // the camera may hold half a table
     plan.state.flags = VX_LUT_NOT_APPLIED;
     plan.state.bits = 0;
     Fail(code == error::noCamera ? code : error::unspecified);

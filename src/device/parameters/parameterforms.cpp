@@ -214,7 +214,7 @@ bool HasCameraSet(CDevice &camera)
 {
     if (const auto features = camera.driver.GetFeatures()) return usersets::Has(*features, 1);
     bool has = false;
-    CodeOf([&] { has = HasMark(camera.driver, firstSlot.offset, body); });
+    Attempt([&] { has = HasMark(camera.driver, firstSlot.offset, body); });
     return has;
 }
 

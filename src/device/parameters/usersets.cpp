@@ -38,7 +38,7 @@ void Read(CDevice &camera, const Features &features, CDevice::Settings &to)
 bool Has(const Features &features, uint32_t number)
 {
     bool has = false;
-    CodeOf([&] { has = HasUserSet(features, number); });
+    Attempt([&] { has = HasUserSet(features, number); });
     return has;
 }
 
@@ -76,7 +76,7 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
     const oslib::TemporaryFolder folder;
     const std::filesystem::path before = folder.PathOf(name.filename());
     camera.AdoptCameraSettings([&](CDevice::Settings &next) {
-        CodeOf([&] { features->StoreToFile(before); }); // if this fails, a good file is still taken
+        Attempt([&] { features->StoreToFile(before); }); // if this fails, a good file is still taken
         const KEM_RETURN_CODE code = CodeOf([&] {
             ChangeOrUndo([&] { features->LoadFromFile(name); }, [&] { features->LoadFromFile(before); });
         });

@@ -151,7 +151,7 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Options &options, 
         Mirror(result.get(), image.mirror, image.flip);
     });
     if (options.matrix != identity)
-        CodeOf([&] { CorrectColors(result.get(), picture.format, options.matrix); });
+        Attempt([&] { CorrectColors(result.get(), picture.format, options.matrix); });
     if (layout.elements == 4) ClearFourthSamples(picture, layout, strips);
     for (int y = 0; apart && y < height; y++) {
         const uint8_t *from = picture.data + y * lineBytes;
@@ -167,7 +167,7 @@ Owned IplRenderer::Develop(Pixels frame, const Pixels &picture, const Options &o
         frame.data = withGamma.data();
     }
     const Owned source = frame.AsImage();
-    if (options.gamma != 1) CodeOf([&] { ApplyGamma(source.get(), options.gamma); });
+    if (options.gamma != 1) Attempt([&] { ApplyGamma(source.get(), options.gamma); });
     const uint32_t mode = options.bayerMode == VX_BAYER_NORMAL || options.bayerMode == VX_BAYER_BEST ? 2 : 1;
     return Make(api.Image_ConvertToBuffer, api.Image_Destruct, source.get(), picture.format, picture.data,
                 picture.bytes, mode);

@@ -124,7 +124,7 @@ Plan MakePlan(const PlanRequest &request, const InstructionSet &set)
 bool IsPossible(const PlanRequest &request, bool outside)
 {
     if (outside) return IplRenderer::HasFormats(request.pixelType, request.colorMode);
-    return CodeOf([&] { MakePlan(request, CurrentInstructionSet()); }) == error::none;
+    return Attempt([&] { MakePlan(request, CurrentInstructionSet()); });
 }
 
 } // namespace renderer

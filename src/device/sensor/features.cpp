@@ -94,8 +94,8 @@ uint32_t GetSupported(Parts &parts)
     const BoardFacts &facts = parts.board.Facts();
     Packet question(Packet::GetFirmwareFlags);
     constexpr uint8_t firmwareBit = 4;
-    const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
-                            (question.Get(6) & firmwareBit);
+    const bool byFirmware =
+        Attempt([&] { parts.board.Driver().Ask(question, 14, 14); }) && (question.Get(6) & firmwareBit);
     constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // bits that no command belongs to
     return word | (parts.chip.GetPartialReadoutRules() ? VX_FEATURE_SUPPORTS_PARTIAL_READOUT : 0) |
            (facts.Has(ability::triple) ? VX_FEATURE_SUPPORTS_BOARD_RECORD : 0) |

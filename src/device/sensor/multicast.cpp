@@ -69,7 +69,7 @@ struct Description {
             type.pixelSize = real->pixelSize;
             color = real->ColorOf(realId) != formats::ColorKind::Mono;
             for (const uint8_t board : takeAllSensors)
-                if (CodeOf([&] { ReadRow(realId, board); }) == error::none) break;
+                if (Attempt([&] { ReadRow(realId, board); })) break;
         }
         type.name = name += "-RO";
     }

@@ -323,7 +323,7 @@ std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
     Require(entries.size() == rules.capacity);
     const std::optional<Size> size = rules.Check(entries);
     if (!size) return {};
-    if (CodeOf([&] { CheckAoi(RectOf(0, 0, size->width, size->height)); }) != error::none) {
+    if (!Attempt([&] { CheckAoi(RectOf(0, 0, size->width, size->height)); })) {
         for (AoiEntry &entry : entries) // each could be right, but no picture can have their joined size
             if (entry.status & VX_AOI_IN_USE) entry.status = VX_AOI_IN_USE | VX_AOI_MISPLACED;
         return {};

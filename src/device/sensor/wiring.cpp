@@ -70,7 +70,7 @@ void SendToBoard(CDriver &driver, uint32_t operation, std::span<BoardRegister> l
 {
     const BoardRegisterHeader header{static_cast<uint32_t>(list.size()), operation};
     const auto send = [&] { Exchange(driver, Request::BoardRegisters, header, list); };
-    if (CodeOf(send) != error::none && CodeOf(send) != error::none) send();
+    if (!Attempt(send) && !Attempt(send)) send();
 }
 
 } // namespace

@@ -18,7 +18,7 @@ Listener::Listener(std::function<Cameras()> list, oslib::CEvent &changed)
     sockets.push_back(UdpSocket::ListenToBroadcasts(messagePort));
     Require(bool(sockets[0]), error::unspecified);
     thread = oslib::StartThread([this] {
-        while (!stopping) CodeOf([this] { Step(); });
+        while (!stopping) Attempt([this] { Step(); });
     });
 }
 

@@ -37,7 +37,7 @@ std::string TextOf(const VxMulticastCamera &key)
 
 void Write(const settings::Changes &changes)
 {
-    Require(CodeOf([&] { settings::Write(changes); }) == error::none, error::accessDenied);
+    Require(Attempt([&] { settings::Write(changes); }), error::accessDenied);
 }
 
 } // namespace

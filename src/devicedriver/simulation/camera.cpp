@@ -176,7 +176,7 @@ void Camera::Unplug()
         for (bool isBack = false; !isBack;) {
             std::this_thread::sleep_for(std::chrono::seconds(1));
             const auto gone = camera.lock();
-            isBack = !gone || CodeOf([&] { gone->PlugIn(); }) == error::none;
+            isBack = !gone || Attempt([&] { gone->PlugIn(); });
         }
     };
     ChangeOrUndo([&] { oslib::StartThread(comeBack).detach(); }, [this] { plugged = true; });

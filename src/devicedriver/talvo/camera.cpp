@@ -53,7 +53,7 @@ Camera::Camera(std::shared_ptr<void> found, std::shared_ptr<Features> interface)
       interface(std::move(interface)), descriptor(std::move(found)), identifier(RandomIdentifier()),
       cameraId(CameraIdOf(Text(api.DeviceDescriptor_GetUserDefinedName, descriptor.get())))
 {
-    CodeOf([this] { Refresh(); }); // a camera that is starting may not answer yet; each scan asks again
+    Attempt([this] { Refresh(); }); // a camera that is starting may not answer yet; each scan asks again
 }
 
 // ---- Opening

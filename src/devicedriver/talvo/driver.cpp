@@ -138,7 +138,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
     const auto hold = opened->Hold();
     if (!open) return status::accessDenied;
     Status answer = status::unsuccessful; // for failures that have no status of their own
-    CodeOf([&] { answer = Answer(*this, requests, code, buffer); });
+    Attempt([&] { answer = Answer(*this, requests, code, buffer); });
     return answer;
 }
 
@@ -188,7 +188,7 @@ Status Driver::GetStatus(DeviceStatus &record)
     record.boardType = camera->boardType;
     record.sensorId = sensorId;
     camera->serial.copy(record.serial, sizeof record.serial);
-    CodeOf([&] { FindAbilities(*features, record); });
+    Attempt([&] { FindAbilities(*features, record); });
     return status::success;
 }
 

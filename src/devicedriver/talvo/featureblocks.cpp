@@ -30,7 +30,7 @@ void GetAbilities(Features &features, Block &block)
     block.header = {abilities, 1, 0};
     block.words = {};
     const auto add = [&](uint32_t bit, bool has) { block.words[0] |= has ? bit : 0; };
-    CodeOf([&] {
+    Attempt([&] {
         add(colorGains, features.Has("Gain"));
         add(columnBinning, features.Has("BinningHorizontal"));
         add(lineBinning, features.Has("BinningVertical"));
@@ -167,7 +167,7 @@ Status HandleI2CRequest(Features &features, RegisterBlock &block)
         block.length > features.Limits<int64_t>("I2CDataLength").max)
         return status::requestNotSupported;
     Status answer = status::ioError;
-    CodeOf([&] { answer = Transfer(features, block); });
+    Attempt([&] { answer = Transfer(features, block); });
     return answer;
 }
 

@@ -216,7 +216,7 @@ bool Features::CanBe(const char *name, std::string_view entry) const
 Gauge Features::GaugeOf(const char *name) const noexcept
 {
     Gauge gauge;
-    CodeOf([&] { gauge.node = Has(name) ? NodeOf(name).Integer() : nullptr; });
+    Attempt([&] { gauge.node = Has(name) ? NodeOf(name).Integer() : nullptr; });
     return gauge;
 }
 

@@ -129,7 +129,7 @@ int LinkSpeedOf(const talvo::Features &camera)
 {
     constexpr int64_t bytesOfMegabit = 125'000;
     int64_t bytes = 0; // a second
-    CodeOf([&] { bytes = camera.Get<int64_t>("DeviceLinkSpeed"); });
+    Attempt([&] { bytes = camera.Get<int64_t>("DeviceLinkSpeed"); });
     for (const int speed : {10, 100, 480, 1000, 4000})
         if (bytes == speed * bytesOfMegabit) return speed;
     return 0;

@@ -250,7 +250,7 @@ Status ForceTrigger(const Job &) { return missing; }
 Status GetCounters(const Job &job)
 {
     job.packet.Put(6, job.frames.load()).Put(10, 0U);
-    CodeOf([&] {
+    Attempt([&] {
         if (job.features.Try("CounterSelector", missedTriggerCounter))
             job.packet.Put(10, static_cast<uint32_t>(job.features.Get<int64_t>("CounterValue")));
     });
@@ -260,7 +260,7 @@ Status GetCounters(const Job &job)
 Status ResetCounters(const Job &job)
 {
     job.frames = 0;
-    CodeOf([&] {
+    Attempt([&] {
         if (job.features.Try("CounterSelector", missedTriggerCounter)) job.features.Start("CounterReset");
     });
     return done;
@@ -315,7 +315,7 @@ Status Run(std::span<const PacketRow> table, const Job &job, size_t room)
     if (row == table.end()) return done;
     if (room < row->room) return status::invalidParameter;
     Status answer = status::ioError;
-    CodeOf([&] { answer = row->run(job); });
+    Attempt([&] { answer = row->run(job); });
     return answer;
 }
 

@@ -75,7 +75,7 @@ bool Scan::Start()
         });
         changed->Set();
     };
-    if (CodeOf(start) != error::none) Close();
+    if (!Attempt(start)) Close();
     return running;
 }
 
@@ -142,7 +142,7 @@ void Scan::OnChanged(const int32_t *, size_t, void *) noexcept { Instance().wake
 
 void Scan::Post(void *source, std::string_view id, Handle found) noexcept
 {
-    CodeOf([&] {
+    Attempt([&] {
         std::lock_guard lock(reporting);
         inbox.push_back({{reinterpret_cast<Key>(source), std::string(id)}, found});
     });
@@ -155,15 +155,15 @@ void Scan::Update()
     std::lock_guard lock(scanning);
     if (!sdk) return;
     const oslib::NoSignals noSignals; // for the SDK's threads and those of Ask
-    if (producerTries > 0) producerTries = CodeOf([this] { OpenProducers(); }) ? producerTries - 1 : 0;
-    CodeOf([this] {
+    if (producerTries > 0) producerTries = Attempt([this] { OpenProducers(); }) ? 0 : producerTries - 1;
+    Attempt([this] {
         for (const auto *sources : {&systems, &interfaces}) {
             Ask(*sources);
             ReadReports(*sources);
         }
     });
     for (const Listed &row : cameras)
-        CodeOf([&] {
+        Attempt([&] {
             if (row.camera->Refresh()) changed->Set();
         });
 }
@@ -178,7 +178,7 @@ void Scan::OpenProducers()
     for (uint64_t index = 0; index < count; index++) {
         const std::string path = Text(api.EnvironmentInspector_GetCTIPath, index);
         if (std::ranges::count(producers, path, [](const auto &row) { return row.second; })) continue;
-        whole &= !CodeOf([&] {
+        whole &= Attempt([&] {
             const auto made = Get<Handle>(api.ProducerLibrary_Construct, path.c_str(), path.size() + 1);
             const Owned producer = Own(made, api.ProducerLibrary_Destruct, sdk);
             const auto system = Get<Handle>(api.ProducerLibrary_GetSystem, made);
@@ -192,7 +192,7 @@ void Scan::OpenProducers()
         for (const char *ending : {"gentl.cti", "gentlk.cti"}) {
             const auto file = byName.find("orvo_" + transport + ending);
             if (file == byName.end() || producers.contains(transport)) continue;
-            whole &= !CodeOf([&] {
+            whole &= Attempt([&] {
                 OpenSystem(file->second.second);
                 producers[transport] = file->second.first;
             });
@@ -246,7 +246,7 @@ void Scan::ReadReports(const Sources &sources)
                 reports.erase(std::remove_if(reports.begin(), report, isOutdated), report);
             }
             const auto add = &sources == &systems ? &Scan::AddInterface : &Scan::AddCamera;
-            done = !report->found || !CodeOf([&] { (this->*add)(*report); }) || ++report->tries == maxTries;
+            done = !report->found || Attempt([&] { (this->*add)(*report); }) || ++report->tries == maxTries;
         }
         report = done ? reports.erase(report) : std::next(report);
     }

@@ -14,7 +14,7 @@ using devicedriver::Status;
 Status TakeSteps(Status onFailure, const auto &...steps)
 {
     bool failed = false;
-    ((failed |= CodeOf(steps) != error::none), ...);
+    ((failed |= !Attempt(steps)), ...);
     return failed ? onFailure : devicedriver::status::success;
 }
 

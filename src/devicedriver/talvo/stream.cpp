@@ -60,7 +60,7 @@ void Stream::OpenDataStream()
     stream = Own(Get<Handle>(api.DataStreamDescriptor_OpenDataStream, descriptor), api.DataStream_Destruct,
                  features);
     atStart = {};
-    CodeOf([this] {
+    Attempt([this] {
         const Features own(Get<Handle>(api.DataStream_ToModule, stream.get()), stream);
         dropped = own.GaugeOf("StreamDroppedFrameCount");
     });
@@ -101,7 +101,7 @@ bool Stream::Feed() noexcept
     if (std::ranges::none_of(buffers, [](const auto &entry) { return entry.second.queued; }))
         fed = oslib::Clock::now();
     while (Slot *slot = hungry ? queue.Take(false) : nullptr) {
-        if (CodeOf([&] { Queue(*slot); }) == error::none) continue;
+        if (Attempt([&] { Queue(*slot); })) continue;
         queue.Return(*slot);
         return false;
     }
@@ -149,7 +149,7 @@ Status Stream::Begin(bool)
 {
     const oslib::NoSignals noSignals; // the SDK may start threads for it
     Status answer = status::ioError;
-    CodeOf([&] {
+    Attempt([&] {
         OpenDataStream();
         if (!stream) return;
         answer = status::noMemory;
@@ -199,7 +199,7 @@ void Stream::Wake() noexcept
 void Stream::End() noexcept
 {
     // However live frames ended, even with their camera. What became of a single one is reported already.
-    if (grabbing && !asked.single) CodeOf([this] { ReportLosses(); });
+    if (grabbing && !asked.single) Attempt([this] { ReportLosses(); });
     if (std::exchange(armed, false))
         TryTwice([this] {
             if (features->Has("AcquisitionStop")) features->Run("AcquisitionStop");
@@ -219,7 +219,7 @@ void Stream::End() noexcept
 
 bool Stream::HasGone() noexcept
 {
-    CodeOf([this] { camera.ScanForLoss(); });
+    Attempt([this] { camera.ScanForLoss(); });
     return camera.IsLost();
 }
 
@@ -308,7 +308,7 @@ ImageInformation Stream::Describe(Handle buffer) const
         information.width * (known && known->groupPixels == 1 ? known->groupBytes : 1U);
 
     uint64_t nanoseconds = 0;
-    CodeOf([&] {
+    Attempt([&] {
         const bool chunks = Get<int8_t>(api.Buffer_GetHasChunks, buffer);
         if (chunks) Call(api.NodeMap_UpdateChunkNodes, features->NodeMap(), buffer);
         nanoseconds = chunks ? static_cast<uint64_t>(gauges.chunkTime.Read())

@@ -58,8 +58,8 @@ private:
     {
         const auto camera = Find(record.deviceIndex);
         if (!camera) return status::noSuchDevice;
-        return CodeOf([&] { record.answer = InformationOf(*camera); }) ? status::unsuccessful
-                                                                       : status::success;
+        return Attempt([&] { record.answer = InformationOf(*camera); }) ? status::success
+                                                                        : status::unsuccessful;
     }
 
     Status ReadMemory(MemoryHeader &place, std::span<std::byte> data)

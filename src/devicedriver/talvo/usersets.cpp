@@ -40,7 +40,7 @@ void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSa
 
 void LoadUserSetAtOpening(Features &features, uint32_t number)
 {
-    if (CodeOf([&] { LoadUserSet(features, number); }) != error::none) LoadUserSet(features, 0);
+    if (!Attempt([&] { LoadUserSet(features, number); })) LoadUserSet(features, 0);
 }
 
 } // namespace talvo

@@ -95,7 +95,7 @@ void AptinaSensor::PowerUp()
     driver.SendSwitchCommand(true, allSupplies, state.clock.Input());
     driver.SetPixelClock(state.clock.Input());
     Connect(usualDevice);
-    if (extended && CodeOf([this] { chip->Read(at::identity); }) != error::none) Connect(otherDevice);
+    if (extended && !Attempt([this] { chip->Read(at::identity); })) Connect(otherDevice);
     SetUpChip();
     clocked = state.clock; // the board has it already; ChangeClock needn't set it again
 }

@@ -23,7 +23,7 @@ int ReadOffset(const IcxModel &row, bool color)
 {
     if (row.offsets.min == row.offsets.max) return 0;
     long offset = 0;
-    CodeOf([&] {
+    Attempt([&] {
         const std::string name = std::string("vexo_sony_icx_") + row.common.type.number + ".ini";
         const auto path = settings::Folder() / name;
         if (!exists(path)) return; // most users have none
@@ -141,7 +141,7 @@ public:
     // frames. The firmware has to know that.
     void OnStopLive() override
     {
-        if (IsRunning() && ShutterIn(PresentFrame()).frames) CodeOf([this] { chip.Sync(chip.hold); });
+        if (IsRunning() && ShutterIn(PresentFrame()).frames) Attempt([this] { chip.Sync(chip.hold); });
     }
 
     // ---- Signal

@@ -49,9 +49,7 @@ void ReadDarkLevels(CmosisModel &row, CDriver &driver)
         char tag[4];
         uint8_t levels[2][2][2]; // the high byte first
     } record{};
-    if (CodeOf([&] { record = driver.ReadMemory<decltype(record)>(memoryMap.cmosisBlackLevels); }) !=
-        error::none)
-        return;
+    if (!Attempt([&] { record = driver.ReadMemory<decltype(record)>(memoryMap.cmosisBlackLevels); })) return;
     if (std::memcmp(record.tag, "BLD\x09", sizeof record.tag) != 0) return;
     row.common.blackLevelKinds.switches = true;
     for (const size_t depth : {0U, 1U})

@@ -14,8 +14,8 @@ constexpr Wiring latch{Wiring::Transport::I2c, I2cBus(0x24, 0, 1)};
 Supply::Supply(CDriver &driver) : driver(driver)
 {
     uint32_t before = 0, wired = 0;
-    if (CodeOf([&] { before = expander.Read(driver, directions); }) != error::none) {
-        if (CodeOf([&] { latch.Read(driver, 0); }) == error::none) kind = Kind::latch;
+    if (!Attempt([&] { before = expander.Read(driver, directions); })) {
+        if (Attempt([&] { latch.Read(driver, 0); })) kind = Kind::latch;
         return;
     }
     Write(directions, 0xFF);

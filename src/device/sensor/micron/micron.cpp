@@ -94,7 +94,7 @@ void MicronSensor::Send(std::span<const Register> registers)
 Calibration micron::ReadCalibration(CDriver &driver, uint8_t minVersion)
 {
     Calibration record{};
-    CodeOf([&] { record = driver.ReadMemory<Calibration>(memoryMap.micronCalibration); });
+    Attempt([&] { record = driver.ReadMemory<Calibration>(memoryMap.micronCalibration); });
     const bool valid = record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= minVersion;
     return valid ? record : Calibration();
 }

@@ -151,7 +151,7 @@ void Mt9j001::PowerUp()
     write(made == 0x20 ? ofRevision2 : ofRevision3);
     if (early) write(ofEarlyRevision2);
     // While the chip takes the values over, it may not answer.
-    const auto answers = [this] { return CodeOf([this] { Identify(); }) == error::none; };
+    const auto answers = [this] { return Attempt([this] { Identify(); }); };
     Require(Await(answers, 1, longestWait), error::unspecified);
     write(start);
 }

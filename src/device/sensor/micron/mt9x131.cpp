@@ -59,7 +59,7 @@ Line LineOf(const ChipGeometry &picture, bool)
 void Prepare(const MicronSensor &sensor, Board &board, RegisterCache &chip)
 {
     if (board.Facts().type == devicedriver::firstNetworkBoard)
-        CodeOf([&] { board.WriteLogic(2, 0x1000, 128); }); // it may refuse
+        Attempt([&] { board.WriteLogic(2, 0x1000, 128); }); // it may refuse
     if (const uint32_t bias = chip.Read(analogBias); (bias & 0x1F) > 4) chip.Write(analogBias, bias - 4);
     chip.Write(0x42, sensor.Id() == 70 || sensor.Id() == 71 ? 0x0077 : 0x0097);
 }

@@ -115,7 +115,7 @@ void Mt9p111::LookAtSearch(int looksLeft)
             done = ReadUncached(searchStatus) & searchFound;
             state.module.lensPosition = AskLensPosition();
         };
-        if (CodeOf(look) != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);
+        if (!Attempt(look)) return DropSearch(VX_FOCUS_GIVEN_UP);
         if (done) return DropSearch(VX_FOCUS_FOUND);
         looksLeft > 1 ? LookAtSearch(looksLeft - 1) : DropSearch(VX_FOCUS_TIMED_OUT);
     });

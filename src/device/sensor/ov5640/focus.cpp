@@ -88,7 +88,7 @@ void Ov5640::TakeValue(int32_t sharpness)
     const focus::Search::Answer answer = run->search->Update(sharpness);
     const auto position = static_cast<int>(answer.position);
     focusState = answer.state;
-    CodeOf([&] { MoveLens(position); }); // a move that the camera refuses doesn't hold the search up
+    Attempt([&] { MoveLens(position); }); // a move that the camera refuses doesn't hold the search up
     if (run->continuous) return AskForValue(afterStep);
     if (focusState == State::Begin || focusState == State::Searching) return AskForValue(afterJump);
     state.module.lensPosition = position;

@@ -205,7 +205,7 @@ void Ov5640::LoadRegisters(std::span<const Register> list)
     for (const Register &write : list)
         for (const AddressRange &range : readOnly) Require(!range.Has(write.address), error::unspecified);
     const auto write = [&] { wiring.Write(board.Driver(), list); };
-    Require(CodeOf(write) == error::none, error::unspecified);
+    Require(Attempt(write), error::unspecified);
 }
 
 } // namespace ov5640

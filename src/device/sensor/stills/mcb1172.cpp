@@ -133,7 +133,7 @@ public:
     void TakeStill() override
     {
         if (state.automatics.running) // if they can't be held, the still is taken all the same
-            CodeOf([this] { link.Send({L::Give(command::settle, 1), L::Await(report::settled)}); });
+            Attempt([this] { link.Send({L::Give(command::settle, 1), L::Await(report::settled)}); });
         link.Send({L::Give(command::takeStill, StillParameter()), L::Reach(phase::still),
                    L::Await(report::stillTaken)});
     }
