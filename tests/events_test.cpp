@@ -70,6 +70,15 @@ TEST_F(Events, AreAwaitedByNumber)
     EXPECT_EQ(wait(false), std::tuple(0, sequence, 0u)); // stays set until it is reset
     EXPECT_EQ(call(VX_EVENT_RESET, sequence), 0);
 
+    EXPECT_EQ(call(VX_EVENT_DISABLE, sequence), 0);
+    std::jthread sets([&] {
+        uint32_t ids[] = {frame, sequence};
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_EQ(vx_Event(handle, VX_EVENT_SET, ids, sizeof ids), VX_INVALID_PARAMETER);
+    });
+    VxEventWait one{frame, 60'000, 0, 0};
+    EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &one, sizeof one), 0);
+
     std::jthread closes([&] { camera->events.userEvents.CloseAll(); });
     VxEventWait endless{frame, UINT32_MAX, 0, 0};
     EXPECT_NE(vx_Event(handle, VX_EVENT_WAIT, &endless, sizeof endless), 0);

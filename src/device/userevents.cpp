@@ -101,14 +101,12 @@ void EnableUserEvents(const UserEvents &events, bool on)
 
 void SetUserEvents(const UserEvents &events)
 {
-    {
-        std::lock_guard lock(Guard());
-        for (const auto &event : events) {
-            Require(event->enabled);
-            SetEvent(*event);
-        }
+    std::lock_guard lock(Guard());
+    for (const auto &event : events) {
+        Require(event->enabled);
+        SetEvent(*event);
+        Changed().notify_all(); // the next event may be refused
     }
-    Changed().notify_all();
 }
 
 void ResetUserEvents(const UserEvents &events)
