@@ -1,6 +1,9 @@
 // The simulated cameras behind their driver interface, spoken to with raw requests.
 #include "core/crc32.h"
+#include "core/library.h"
+#include "devicedriver/multicast/settings.h"
 #include "devicedriver/simulation/camera.h"
+#include "devicedriver/simulation/systemdriver.h"
 #include "driverbetween.h"
 #include "oslib/time.h"
 #include <filesystem>
@@ -461,12 +464,30 @@ TEST(Simulation, ReportsEachProblemInItsSettingsOnce)
     std::filesystem::remove_all(folder);
 }
 
-TEST(Simulation, AnEmptyFileMeansNoCamera)
+TEST(Simulation, WithoutAFileThereIsOneCameraUnlessOthersAreWanted)
 {
     const std::filesystem::path folder = ::testing::TempDir() + "empty" + std::to_string(::getpid());
     std::filesystem::create_directories(folder);
     ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
-    EXPECT_EQ(simulation::ReadSettings().size(), 1);
+    const auto driver = simulation::MakeSystemDriver(Technology::Usb);
+    driver->Open();
+    const auto count = [&] {
+        CameraListHeader header{};
+        EXPECT_EQ(SendRequest(*driver, Request::CameraList, BytesOf(header)), status::success);
+        return header.count;
+    };
+    EXPECT_EQ(count(), 1);
+    CLibrary::Instance().talvoCompatibility = 1;
+    EXPECT_EQ(count(), 0);
+    CLibrary::Instance().talvoCompatibility = 0;
+    multicast::Allow(true);
+    EXPECT_EQ(count(), 0);
+    const auto camera = driver->CreateDeviceDriver(1);
+    EXPECT_EQ(camera->Open(), status::success);
+    EXPECT_EQ(count(), 1); // it stays while it is open
+    camera->Close();
+    multicast::Allow(false);
+    EXPECT_EQ(count(), 1);
     std::ofstream(folder / "simulation.ini") << "; none\n";
     EXPECT_EQ(simulation::ReadSettings().size(), 0);
     std::filesystem::remove_all(folder);

@@ -1,5 +1,7 @@
 #include "devicedriver/simulation/systemdriver.h"
 #include "core/bytes.h"
+#include "core/library.h"
+#include "devicedriver/multicast/settings.h"
 #include "devicedriver/simulation/network.h"
 #include <algorithm>
 
@@ -78,6 +80,14 @@ Camera *SystemDriver::Find(uint32_t index) const
                                                                                : nullptr;
 }
 
+// Without simulation.ini there is one camera, which no program should open by mistake in place of another.
+static bool IsLeftOut(const Camera &camera)
+{
+    const bool isInFile = !camera.settings.section.empty();
+    return !isInFile && !camera.IsInUse() &&
+           (CLibrary::Instance().talvoCompatibility || multicast::IsAllowed());
+}
+
 Status SystemDriver::List(CameraListHeader &header, std::span<CameraRecord> records)
 {
     if (header.count > records.size()) return status::invalidParameter;
@@ -85,7 +95,7 @@ Status SystemDriver::List(CameraListHeader &header, std::span<CameraRecord> reco
     header.count = 0;
     for (uint32_t index = 1; index <= cameras.size(); index++) {
         Camera *camera = Find(index);
-        if (!camera) continue;
+        if (!camera || IsLeftOut(*camera)) continue;
         if (header.count < room.size()) {
             room[header.count] = camera->Describe(index);
             Complete(index, room[header.count]);
