@@ -599,7 +599,7 @@ VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
  * aren't painted. */
 enum {
     VX_RENDER_ACTUAL_SIZE = 1,
-    VX_RENDER_FIT = 2, /* to the window, from the position of vx_SetDisplayPos on */
+    VX_RENDER_FIT = 2, /* fills the window from the position of vx_SetDisplayPos on, perhaps stretched */
     VX_RENDER_HALF = 4,
     VX_RENDER_MIRROR_UP_DOWN = 0x10,
     VX_RENDER_ROTATE_90 = 0x20, /* clockwise */
@@ -1791,8 +1791,8 @@ enum {
     VX_COLOR_CORRECTION_USER = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
     VX_COLOR_CORRECTION_ALTERNATIVE = 0x80, /* to the recommended one; no sensor has it */
-    /* Added to a mode: data[0] is the correction's strength, 0 to 1. Without it the strength is 1. While
-     * the strength isn't 1, VX_QUERY adds this bit, too. */
+    /* Added to a mode: data[0] is the correction's strength, 0 to 1. Without it the strength is 1. VX_QUERY
+     * adds this bit to a correction whose strength isn't 1. */
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100,
     /* Added to VX_COLOR_CORRECTION_USER: data is your matrix. Its first three numbers make the picture's red
      * from the sensor's red, green and blue; the next three make its green, the last three its blue. Alone:
@@ -2848,11 +2848,11 @@ typedef struct {
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {
-    /* The frame as the camera sends it, perhaps upside down or mirrored; the function may change it. Mostly
-     * these are the sensor's samples: a byte each, or 16 bits in colour modes of more than 8 bits a sample. A
-     * line takes source_bytes divided by the number of lines. It may have some samples more than the
-     * picture's, mostly at its end. The frame has as many lines as the picture; from an MT9V403 on USB one
-     * more, the first, and with alternating areas on the board 0x40 two more, the last. */
+    /* The frame as the camera sends it, perhaps with its lines or columns in another order; the function may
+     * change it. Mostly these are the sensor's samples: a byte each, or 16 bits in colour modes of more than
+     * 8 bits a sample. A line takes source_bytes divided by the number of lines. It may have some samples
+     * more than the picture's, mostly at its end. The frame has as many lines as the picture; from an MT9V403
+     * on USB one more, the first, and with alternating areas on the board 0x40 two more, the last. */
     void *source;
     uint64_t source_bytes;
     void *target; /* the image memory that it will be converted into */
