@@ -32,7 +32,8 @@ public:
         const bool fails = failAt == 1;
         const Status status = DriverBetween::IoControl(code, buffer);
         // The library repeats some requests when they fail. All its tries have to fail.
-        if (fails) repeats = repeats ? repeats - 1 : FurtherTries(static_cast<Request>(code), buffer);
+        if (fails)
+            repeats = repeats ? repeats - 1 : 2 * (static_cast<Request>(code) == Request::BoardRegisters);
         if (repeats) failAt = 1;
         return status;
     }
@@ -50,13 +51,6 @@ private:
         return request == Request::WriteAbility &&
                Behind<AbilityHeader>(0, buffer)[0].ability == NoiseCommand::ability &&
                Behind<NoiseCommand>(sizeof(AbilityHeader), buffer)[0].operation == NoiseCommand::add;
-    }
-    static int FurtherTries(Request request, std::span<std::byte> buffer)
-    {
-        if (request == Request::BoardRegisters) return 2;
-        if (request != Request::VendorCommand) return 0;
-        const Packet &packet = Behind<PacketRecord>(0, buffer)[0].packet;
-        return packet.GetCommand() == Packet::OperateAd9895 && packet.Get(2) == ad9895::registers;
     }
     void Note(Request request, std::span<std::byte> buffer)
     {

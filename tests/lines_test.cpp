@@ -270,7 +270,7 @@ TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)
     EXPECT_EQ(vx_SPIExchangeByte(handle, 7, nullptr) | vx_SPIExchangeByte(handle, 8, bytes), 0);
     EXPECT_EQ(bytes[0], 7);
     simulation::Driver::failAt = 1;
-    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1000 + error::ioRequestFailed);
+    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), VX_FAILURE);
 }
 
 TEST_F(Io, ACameraWithoutMemorySparesNoDeviceForIt)

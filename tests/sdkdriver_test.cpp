@@ -280,7 +280,7 @@ TEST_F(SdkDriver, LinesAndPulses)
 
     Packet levels = ofLines(Packet::GetLevels, 3);
     FailSdkCall("IntegerNode_GetValue", 1);
-    EXPECT_EQ(CodeOf([&] { driver.Ask(levels, 8, 8); }), error::ioRequestFailed);
+    driver.Ask(levels, 8, 8); // the second try works
 
     driver.Send(Packet(Packet::Pwm).Put(6, 400'000).Put(10, 116'000).Put(14, 1).Put(18, 0x8000), 22);
     const Packet pulses = Block(Packet(Packet::Pwm).Put(2, uint8_t(1)));

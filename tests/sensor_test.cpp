@@ -49,7 +49,7 @@ struct RegisterFile : IDriver {
             block.data[1] = static_cast<uint8_t>(value);
             return status::success;
         }
-        if (failAt >= 0 && failAt-- == 0) return status::ioError;
+        if (failAt >= 0 && failAt-- == 0) return status::unsuccessful;
         value = static_cast<uint16_t>(block.data[0] << 8 | block.data[1]);
         return status::success;
     }
@@ -131,7 +131,7 @@ TEST_F(Mt9v022Sensor, AFailureLeavesThePictureAsItWas)
     const auto before = chip.registers;
     for (const int writes : {0, 3, 6, 9}) {
         chip.failAt = writes;
-        EXPECT_EQ(Code([&] { base->SetBinning(ModeWord::Of(2, 2)); }), error::ioRequestFailed) << writes;
+        EXPECT_EQ(Code([&] { base->SetBinning(ModeWord::Of(2, 2)); }), error::unspecified) << writes;
         chip.failAt = -1;
         EXPECT_EQ(chip.registers, before) << writes;
         EXPECT_EQ(base->GetBinning().bits, 0u);

@@ -124,6 +124,9 @@ template <class Action> [[nodiscard]] KEM_RETURN_CODE CodeOf(Action &&action)
 // Runs an action that may fail, and tells whether it worked. Where nobody asks, the rest goes on without it.
 template <class Action> bool Attempt(Action &&action) { return CodeOf(action) == error::none; }
 
+// For a step that others rely on, although it may fail.
+bool TryTwice(const auto &step) { return Attempt(step) || Attempt(step); }
+
 // Runs a change. If it fails, undoes what was done of it and passes the failure on.
 template <class Change, class Undo> void ChangeOrUndo(Change &&change, Undo &&undo)
 {

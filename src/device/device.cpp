@@ -50,11 +50,14 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         failure = error::accessDenied;
         if (camera.inUse) continue;
         std::shared_ptr<CDevice> device;
-        failure = CodeOf([&] { device.reset(new CDevice(camera)); });
+        const auto make = [&] { device.reset(new CDevice(camera)); };
+        failure = CodeOf(make);
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
-        // One behind the SDK may also be in another network, or in service.
+        // One behind the SDK may also be in another network, or in service. If its record says neither, it
+        // gets a second try: else another camera would take its place.
         const bool isBehindSdk =
             devicedriver::InterfaceOf(camera.boardType) == devicedriver::interface::talvo;
+        if (failure != error::none && isBehindSdk && !camera.status) failure = CodeOf(make);
         if (failure != error::none && isBehindSdk) continue;
         Require(failure == error::none, failure);
         device->SetUpSensor(!wanted.withoutSensor);

@@ -30,6 +30,26 @@ constexpr struct {
     {status::ioError, error::ioRequestFailed},
 };
 
+// What acts each time that it is sent. If only the answer was lost, a second try would do it twice: so
+// whoever asked for it learns of the failure instead.
+bool ActsEachTime(Request request, std::span<const std::byte> buffer)
+{
+    if (request == Request::ExchangeFrames || request == Request::WriteSerialPort) return true;
+    if (request != Request::VendorCommand && request != Request::VendorRequest) return false;
+    const Packet &packet = reinterpret_cast<const PacketRecord *>(buffer.data())->packet;
+    const Packet::Command command = packet.GetCommand();
+    return command == Packet::ForceTrigger || command == Packet::ExchangeSpiByte ||
+           (command == Packet::SetLevels && packet.Get(2) == Packet::LedToggle);
+}
+
+Status SendOnce(IDriver &driver, Request request, std::span<std::byte> buffer)
+{
+    const auto code = static_cast<uint32_t>(request);
+    const Status status = driver.IoControl(code, buffer);
+    WriteTrace(boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(), status);
+    return status;
+}
+
 } // namespace
 
 void CheckStatus(Status status)
@@ -41,10 +61,13 @@ void CheckStatus(Status status)
 
 Status SendRequest(IDriver &driver, Request request, std::span<std::byte> buffer)
 {
-    const auto code = static_cast<uint32_t>(request);
-    const Status status = driver.IoControl(code, buffer);
-    WriteTrace(boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(), status);
-    return status;
+    if (ActsEachTime(request, buffer)) return SendOnce(driver, request, buffer);
+    std::vector<std::byte> asked; // the driver may write into the buffer before it fails
+    const bool mayRepeat = Attempt([&] { asked.assign(buffer.begin(), buffer.end()); });
+    const Status status = SendOnce(driver, request, buffer);
+    if (status != status::ioError || !mayRepeat) return status;
+    std::ranges::copy(asked, buffer.begin());
+    return SendOnce(driver, request, buffer);
 }
 
 CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device)); }

@@ -13,7 +13,8 @@
 // Throws a failure as the code that belongs to it.
 void CheckStatus(devicedriver::Status status);
 
-// Every request to a driver goes this way, and into the log of requests.
+// Every request to a driver goes this way, and into the log of requests. One that a cable or a busy bus has
+// disturbed is sent once more, so nobody else has to think of it.
 devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Request request,
                                  std::span<std::byte> buffer);
 

@@ -11,9 +11,6 @@
 
 namespace devicedriver {
 
-// For a step that others rely on when a capture ends: what fails once is tried a second time.
-bool TryTwice(const auto &step) { return Attempt(step) || Attempt(step); }
-
 class EmulatedCapture {
 public:
     // Each answers the request that carries this record.

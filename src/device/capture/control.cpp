@@ -19,6 +19,13 @@ static_assert(sizeof(StatusRecord) == 820);
 
 } // namespace
 
+void WakeAgain(oslib::CEvent &event, KEM_RETURN_CODE failure)
+{
+    if (failure == error::none || failure == error::noCamera) return;
+    std::this_thread::sleep_for(10ms);
+    event.Set();
+}
+
 void CaptureControl::Init(bool takesSeparateTimeouts)
 {
     Exit();
@@ -343,7 +350,9 @@ void CaptureControl::StatusThread()
         StatusRecord status;
         status.header.size = sizeof status;
         status.header.capacity = statusEntries;
-        if (!Attempt([&] { driver.Control(devicedriver::Request::ReadStatus, status); })) continue;
+        const auto code = CodeOf([&] { driver.Control(devicedriver::Request::ReadStatus, status); });
+        WakeAgain(*statusEvent, code);
+        if (code != error::none) continue;
         const uint32_t filled = std::min(status.header.filled, statusEntries);
         for (uint32_t i = 0; i < filled; i++) Attempt([&] { Dispatch(status.entries[i]); });
         if (filled == statusEntries) statusEvent->Set(); // there may be more

@@ -29,6 +29,10 @@ public:
     virtual void OnReminder() = 0;
 };
 
+// For a thread that fetches what an event has reported. If that fails though the camera is there, the thread
+// wakes again soon, as drivers report nothing twice.
+void WakeAgain(oslib::CEvent &event, KEM_RETURN_CODE failure);
+
 class CaptureControl {
 public:
     CaptureControl(CDriver &driver, ControlEvents &events) : driver(driver), events(events) {}

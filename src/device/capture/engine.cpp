@@ -114,7 +114,10 @@ void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &
 {
     Check(RequestedCapture::Single, wait);
     const auto code = StartNew({.capture = RequestedCapture::Single, .steps = {before, after}}, wait);
-    if (code == error::timeout) Attempt([this] { StopCapture(); });
+    if (code == error::timeout) {
+        Attempt([this] { StopCapture(); });
+        asked = {}; // the next picture ends what couldn't be stopped
+    }
     Require(code == error::none, code);
 }
 
@@ -134,7 +137,12 @@ KEM_RETURN_CODE CCaptureEngine::StartNew(const Asked &next, uint32_t wait)
     if (next.capture == RequestedCapture::Live && !exclusive) images.Rewind();
     if (cameraImages.AreKept()) wait = noWait;
     asked = next;
-    ChangeOrUndo([&] { asked.request = StartFrames(wait); }, [this] { StopCapture(); });
+    const devicedriver::IoRecord io = flash.GetRecord(); // a live capture fits it to its trigger
+    ChangeOrUndo([&] { asked.request = StartFrames(wait); },
+                 [&] {
+                     Attempt([&] { control.SetIo(io); });
+                     StopCapture();
+                 });
     return wait == noWait ? error::none : Await(asked.request, wait);
 }
 
@@ -196,13 +204,17 @@ void CCaptureEngine::EndSinglePicture()
     if (asked.capture == RequestedCapture::Single) StopCapture();
 }
 
-// Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger.
+// Nobody can steal a frame of the last capture any more, nor does it owe one for a trigger. If the driver
+// doesn't stop, the frames go on, and so does the request.
 void CCaptureEngine::DropRequest()
 {
     const TriggerBlocker meanwhile(*this);
-    asked = {};
+    const Asked last = std::exchange(asked, {});
     frames.ForgetExpected();
-    StopFrames();
+    ChangeOrUndo([this] { StopFrames(); },
+                 [&] {
+                     if (control.IsRunning()) asked = last;
+                 });
 }
 
 void CCaptureEngine::UsePendingTrigger()

@@ -139,7 +139,7 @@ void FrameThread::Run()
             if (wait) control.BufferEvent().Wait();
         });
         if (stopping) break;
-        if (wait) Attempt([this] { pool.Fetch(); }); // fails when the camera went; then no frame is taken
+        if (wait) WakeAgain(control.BufferEvent(), CodeOf([this] { pool.Fetch(); }));
         if (const auto completion = pool.Take()) Attempt([&] { Handle(*completion); });
     }
 }

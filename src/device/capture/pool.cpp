@@ -64,6 +64,7 @@ void CImgMemPool::LayOut(const Plan &wanted)
     if (used) ClearInformation();
     exchange.resize(std::max(BytesOfList(count), BytesOfExchange(count)));
     completed.reserve(4 * count);
+    returned.reserve(count);
     announced = true; // from here on the driver may hold slots, even after a failure
     ChangeOrUndo([this] { SendSlots(Request::AnnounceSlots); }, [this] { Withdraw(); });
     plan = wanted;
@@ -103,6 +104,7 @@ void CImgMemPool::Withdraw() noexcept
 void CImgMemPool::TakeBack() noexcept
 {
     Attempt([this] { SendSlots(Request::WithdrawSlots); });
+    returned.clear();
 }
 
 // Allocates nothing: even when there is no memory left, the driver has to let go of the slots.
@@ -133,6 +135,7 @@ size_t CImgMemPool::DropCompletions()
 {
     const size_t dropped = CompletedFrames();
     completed.clear();
+    returned.clear();
     next = 0;
     return dropped;
 }
@@ -171,13 +174,30 @@ std::optional<CImgMemPool::Completion> CImgMemPool::Take()
     return Completion{record, nullptr};
 }
 
-// Gives back the slot of a frame, if its record is passed, and fetches the records of new frames.
-void CImgMemPool::Exchange(const CompletionRecord *returned)
+void CImgMemPool::GiveBack(const Completion &completion)
 {
-    const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()), returned ? 1U : 0U};
+    if (returned.size() < slots.size()) returned.push_back(completion.record);
+    Fetch();
+}
+
+// A disturbed exchange gets a second try. A slot that the driver refuses is none of ours any more.
+void CImgMemPool::Fetch()
+{
+    const KEM_RETURN_CODE code = CodeOf([this] { Exchange(); });
+    if (code == error::invalidParameter) returned.clear();
+    if (code != error::none) Exchange();
+}
+
+// Gives back the slots of frames that are done with, and fetches the records of new frames.
+void CImgMemPool::Exchange()
+{
+    const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()),
+                                static_cast<uint32_t>(returned.size())};
     std::memcpy(exchange.data(), &header, sizeof header);
-    if (returned) std::memcpy(exchange.data() + sizeof header, returned, sizeof *returned);
+    if (!returned.empty())
+        std::memcpy(exchange.data() + sizeof header, returned.data(), returned.size() * sizeof returned[0]);
     driver.Control(Request::ExchangeFrames, std::span(exchange).first(BytesOfExchange(slots.size())));
+    returned.clear();
 
     ExchangeHeader answer;
     std::memcpy(&answer, exchange.data(), sizeof answer);

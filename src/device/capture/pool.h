@@ -46,13 +46,13 @@ public:
     void TakeBack() noexcept;
     size_t DropCompletions(); // returns how many frames are lost by it
 
-    void Fetch() { Exchange(nullptr); }
+    void Fetch(); // also gives back what an earlier call couldn't
     bool HasCompleted() const { return next < completed.size(); }
     size_t SlotCount() const { return slots.size(); }
     size_t WaitingFrames() const;   // that have come and were not taken yet
     size_t CompletedFrames() const; // these, and those reported as lost
     std::optional<Completion> Take();
-    void GiveBack(const Completion &completion) { Exchange(&completion.record); }
+    void GiveBack(const Completion &completion); // and fetches
 
     size_t ImageBytes() const { return imageBytes; } // with addedBytes
     size_t Pitch() const { return pitch; }
@@ -61,7 +61,7 @@ private:
     void ClearInformation();
     void Reserve(size_t bytes);
     void SendSlots(devicedriver::Request request);
-    void Exchange(const devicedriver::CompletionRecord *returned);
+    void Exchange();
 
     CDriver &driver;
     oslib::Memory memory;
@@ -72,5 +72,6 @@ private:
     Plan plan{};
     std::vector<std::byte> exchange; // the buffer of all requests, made once
     std::vector<devicedriver::CompletionRecord> completed;
-    size_t next = 0; // index of the completed record that is taken next
+    size_t next = 0;                                      // index of the completed record that is taken next
+    std::vector<devicedriver::CompletionRecord> returned; // whose slots the driver hasn't taken back yet
 };

@@ -57,8 +57,9 @@ void Load(CDevice &camera, uint32_t number)
 void AdoptInitial(CDevice &camera)
 {
     CDevice::Settings next = camera.GetSettings();
-    ReadTriggerAndFlash(camera, *camera.driver.GetFeatures(), next);
-    camera.Apply(std::move(next));
+    const auto read = [&] { ReadTriggerAndFlash(camera, *camera.driver.GetFeatures(), next); };
+    // When a change fails, the camera loses what the set holds. So what was read is kept for the second try.
+    if (TryTwice(read)) TryTwice([&] { camera.Apply(next); });
 }
 
 void Save(CDevice &camera, uint32_t number)

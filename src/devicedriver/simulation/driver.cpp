@@ -60,7 +60,7 @@ void Driver::Close()
 Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
-    if (failAt && --failAt == 0) return status::ioError;
+    if (failAt && --failAt == 0) return status::unsuccessful; // after an ioError the library tries again
     if (!camera->IsOpenFor(this) && !OutlastsCamera(static_cast<Request>(code))) return status::noSuchDevice;
     return Answer(*this, requests, code, buffer);
 }

@@ -188,7 +188,7 @@ Status Driver::GetStatus(DeviceStatus &record)
     record.boardType = camera->boardType;
     record.sensorId = sensorId;
     camera->serial.copy(record.serial, sizeof record.serial);
-    Attempt([&] { FindAbilities(*features, record); });
+    TryTwice([&] { FindAbilities(*features, record); });
     return status::success;
 }
 

@@ -30,7 +30,7 @@ void GetAbilities(Features &features, Block &block)
     block.header = {abilities, 1, 0};
     block.words = {};
     const auto add = [&](uint32_t bit, bool has) { block.words[0] |= has ? bit : 0; };
-    Attempt([&] {
+    TryTwice([&] {
         add(colorGains, features.Has("Gain"));
         add(columnBinning, features.Has("BinningHorizontal"));
         add(lineBinning, features.Has("BinningVertical"));

@@ -93,7 +93,11 @@ void WriteUserData(Features &features, size_t offset, std::span<const std::byte>
     const auto paused = features.Pause();
     std::vector<std::byte> file = ReadFile(features);
     std::ranges::copy(data, PartOf(file, offset, data.size()).begin());
-    WhileOpen(features, "Write", [&] { Transfer(features, file, true); });
+    const auto write = [&] {
+        Close(features);
+        WhileOpen(features, "Write", [&] { Transfer(features, file, true); });
+    };
+    Require(TryTwice(write), error::unspecified); // the first try has emptied the file
 }
 
 } // namespace talvo

@@ -40,7 +40,7 @@ void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSa
 
 void LoadUserSetAtOpening(Features &features, uint32_t number)
 {
-    if (!Attempt([&] { LoadUserSet(features, number); })) LoadUserSet(features, 0);
+    if (!TryTwice([&] { LoadUserSet(features, number); })) LoadUserSet(features, 0);
 }
 
 } // namespace talvo

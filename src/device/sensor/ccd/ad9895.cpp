@@ -55,11 +55,7 @@ void Ad9895::SendRegisters(int address, int count)
 {
     Packet packet = PacketOf(records::registers, count).Put(4, static_cast<uint16_t>(address));
     for (int i = 0; i < count; i++) packet.Put(dataOffset + i, shadow[address + i]);
-    const auto send = [&] { driver.Send(packet, dataOffset + count); };
-    if (const KEM_RETURN_CODE code = CodeOf(send); code == error::ioRequestFailed)
-        send();
-    else
-        Require(code == error::none, code);
+    driver.Send(packet, dataOffset + count);
     for (int i = address; i < address + count; i++) held[i] = true, due[i] = false;
 }
 

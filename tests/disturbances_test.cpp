@@ -1,0 +1,139 @@
+// Cameras behind a bad cable: the first try of each request fails, and all goes as ever.
+#include "api/call.h"
+#include "cameraevents.h"
+#include "devicedriver/simulation/systemdriver.h"
+#include "devicedriver/technologies.h"
+#include "driverbetween.h"
+#include "simulatedcameras.h"
+
+using namespace devicedriver;
+
+namespace {
+
+std::atomic<bool> isDisturbed = false;
+
+bool Disturbs(uint32_t code)
+{
+    thread_local uint32_t last = 0;
+    const bool again = std::exchange(last, code) == code;
+    if (again) last = 0;
+    return isDisturbed && !again;
+}
+
+class Disturbed final : public DriverBetween {
+public:
+    using DriverBetween::DriverBetween;
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        return Disturbs(code) ? status::ioError : DriverBetween::IoControl(code, buffer);
+    }
+};
+
+class DisturbedSystem final : public ISystemDriver {
+public:
+    explicit DisturbedSystem(Technology::Code code) : next(simulation::MakeSystemDriver(code)) {}
+
+    Status Open() override { return next->Open(); }
+    void Close() override { next->Close(); }
+    bool IsOpen() const override { return next->IsOpen(); }
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        return Disturbs(code) ? status::ioError : next->IoControl(code, buffer);
+    }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) override
+    {
+        return next->CreateRemoteEvent(kind);
+    }
+    std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t index) override
+    {
+        return std::make_unique<Disturbed>(next->CreateDeviceDriver(index));
+    }
+
+private:
+    const std::unique_ptr<ISystemDriver> next;
+};
+
+template <Technology::Code code> std::unique_ptr<ISystemDriver> MakeDisturbed()
+{
+    return std::make_unique<DisturbedSystem>(code);
+}
+
+class Disturbances : public SimulatedCameras {
+protected:
+    void Plug(const std::string &camera)
+    {
+        Connect("[Camera1]\nPace=free\n" + camera);
+        std::ofstream(folder + "/settings.ini") << "[Parameters]\nTargetMemUsage_MB = 0\n";
+        ReplaceMaker(Technology::Usb, MakeDisturbed<Technology::Usb>);
+        ReplaceMaker(Technology::Network, MakeDisturbed<Technology::Network>);
+    }
+    void Open()
+    {
+        char *memory;
+        int32_t id = 0;
+        EXPECT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
+        EXPECT_EQ(vx_AllocImageMem(handle, 4096, 4096, 32, &memory, &id), 0);
+        EXPECT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+    }
+};
+
+class ThreadsDisturbances : public Disturbances, public testing::WithParamInterface<const char *> {
+protected:
+    // Leads a camera from its opening to its end, and returns the settings that it had on the way.
+    std::vector<CDevice::Settings> Live()
+    {
+        std::vector<CDevice::Settings> seen;
+        const auto look = [&] { seen.push_back(CameraApiLock(static_cast<int>(handle))->GetSettings()); };
+        Open();
+        look();
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+
+        EXPECT_EQ(vx_SetImageAOI(handle, 128, 64, 320, 256), 0);
+        EXPECT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+        vx_SetHardwareGain(handle, 30, -1, -1, -1); // some sensors have none
+        look();
+        EXPECT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
+        EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 128), 0);
+        EXPECT_EQ(vx_SetExposureTime(handle, 1, nullptr), 0);
+        EXPECT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr, 0), 0);
+        look();
+
+        for (const uint32_t event : {VX_EVENT_RECONNECTED, VX_EVENT_IMAGE_READY}) Watch(handle, event);
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+        EXPECT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
+        EXPECT_EQ(vx_Renumerate(handle, 0), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
+        constexpr int moreThanSlots = 100;
+        for (int i = 0; i < moreThanSlots; i++) EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
+        look();
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+        return seen;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, ThreadsDisturbances,
+                         testing::Values("Sensor=18\nBoard=0x40\n", "Sensor=49\nBoard=0x40\n",
+                                         "Sensor=81\nBoard=0x40\n", "Sensor=387\nBoard=0x81\n",
+                                         "Sensor=561\nBoard=0x62\n", "Sensor=550\nBoard=0x84\n"));
+
+TEST_P(ThreadsDisturbances, CostNothing)
+{
+    Plug(GetParam());
+    const auto ever = Live();
+    isDisturbed = true;
+    EXPECT_TRUE(Live() == ever);
+}
+
+// A second trigger might bring a second picture. So the application learns that the first one failed.
+TEST_F(Disturbances, ATriggerIsSentOnce)
+{
+    Plug("Sensor=18\nBoard=0x40\n");
+    isDisturbed = true;
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
+    EXPECT_EQ(vx_ForceTrigger(handle), 0);
+}
+
+} // namespace
