@@ -24,7 +24,7 @@ public:
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
         auto &failAt = simulation::Driver::failAt;
-        entries = IsNoiseEntry(static_cast<Request>(code), buffer) ? entries + 1 : 0;
+        entries = NoiseOperation(static_cast<Request>(code), buffer) == NoiseCommand::add ? entries + 1 : 0;
         // A table of column noise takes thousands of equal requests. Only a few of them are made to fail.
         if (failAt && entries > 2 && entries % 1024) failAt++;
         if (beforeEachRequest) beforeEachRequest();
@@ -32,8 +32,7 @@ public:
         const bool fails = failAt == 1;
         const Status status = DriverBetween::IoControl(code, buffer);
         // The library repeats some requests when they fail. All its tries have to fail.
-        if (fails)
-            repeats = repeats ? repeats - 1 : 2 * (static_cast<Request>(code) == Request::BoardRegisters);
+        if (fails) repeats = repeats ? repeats - 1 : FurtherTries(static_cast<Request>(code), buffer);
         if (repeats) failAt = 1;
         return status;
     }
@@ -46,11 +45,17 @@ private:
     {
         return {reinterpret_cast<Item *>(buffer.data() + header), (buffer.size() - header) / sizeof(Item)};
     }
-    static bool IsNoiseEntry(Request request, std::span<std::byte> buffer)
+    // Of a request for the correction of the columns' noise; else 0.
+    static uint32_t NoiseOperation(Request request, std::span<std::byte> buffer)
     {
-        return request == Request::WriteAbility &&
-               Behind<AbilityHeader>(0, buffer)[0].ability == NoiseCommand::ability &&
-               Behind<NoiseCommand>(sizeof(AbilityHeader), buffer)[0].operation == NoiseCommand::add;
+        const bool isOne = request == Request::WriteAbility &&
+                           Behind<AbilityHeader>(0, buffer)[0].ability == NoiseCommand::ability;
+        return isOne ? Behind<NoiseCommand>(sizeof(AbilityHeader), buffer)[0].operation : 0;
+    }
+    static int FurtherTries(Request request, std::span<std::byte> buffer)
+    {
+        if (request == Request::BoardRegisters) return 2;
+        return NoiseOperation(request, buffer) >= NoiseCommand::begin; // the whole table is sent again
     }
     void Note(Request request, std::span<std::byte> buffer)
     {

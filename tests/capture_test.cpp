@@ -199,13 +199,31 @@ private:
     std::deque<devicedriver::entry::Name> demands;
 };
 
+// Of the requests that bring frames and messages it lets one through, then none for a while.
+class LoosePlug final : public DriverBetween {
+public:
+    using DriverBetween::DriverBetween;
+    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        using devicedriver::Request;
+        constexpr uint32_t moreThanSlots = 40;
+        const auto request = static_cast<Request>(code);
+        const bool fails = (request == Request::ExchangeFrames && exchanges++ % moreThanSlots) ||
+                           (request == Request::ReadStatus && readings++ % 4);
+        return fails ? devicedriver::status::ioError : DriverBetween::IoControl(code, buffer);
+    }
+
+private:
+    std::atomic<uint32_t> exchanges = 0, readings = 0;
+};
+
 // Puts the driver between the camera and the library.
-DemandingDriver &Connect(CaptureCamera &camera)
+template <class Driver = DemandingDriver> Driver &Connect(CaptureCamera &camera)
 {
     camera.capture.ExitCapture();
-    auto demanding = std::make_unique<DemandingDriver>(camera.simulated->CreateDriver());
-    DemandingDriver &driver = *demanding;
-    camera.driver.Reconnect(std::move(demanding));
+    auto between = std::make_unique<Driver>(camera.simulated->CreateDriver());
+    Driver &driver = *between;
+    camera.driver.Reconnect(std::move(between));
     camera.Open();
     return driver;
 }
@@ -540,6 +558,22 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     ASSERT_TRUE(Soon([&] { return driver.starts >= 2; }));
     const std::lock_guard lock(camera.handle);
     EXPECT_TRUE(camera.capture.IsLiveRequested());
+}
+
+TEST(ThreadsCapture, GoesOnBehindALoosePlug)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    camera.capture.SetRoom({10, 1});
+    Connect<LoosePlug>(camera);
+    ASSERT_EQ(Freeze(camera, 6000), 0);
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+    constexpr uint32_t moreThanSlots = 40;
+    EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::Frame) > moreThanSlots; }));
+    EXPECT_EQ(CodeOf([&] { camera.capture.StopCapture(); }), error::none);
+    const uint32_t frames = camera.CountOf(CaptureEvent::Frame);
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), frames); // none was left for later
 }
 
 TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)

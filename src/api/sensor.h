@@ -36,7 +36,7 @@ inline bool IsAoiListActive(CDevice &camera)
 // Turns the failure of a sensor to apply a value into VX_FAILURE, or VX_NO_CAMERA if the camera is gone.
 inline void CheckApplied(CDevice &camera, KEM_RETURN_CODE code)
 {
-    if (code != error::none) Fail(camera.IsSilent() ? error::noCamera : error::unspecified);
+    if (code != error::none) Fail(camera.HasGone() ? error::noCamera : error::unspecified);
 }
 
 inline void ReturnRange(const sensor::Range &range, double *min, double *max, double *step)

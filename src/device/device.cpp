@@ -271,10 +271,10 @@ void CDevice::ReadIdentity()
     board = driver.ReadMemory<devicedriver::BoardRecord>(memoryMap.board);
 }
 
-bool CDevice::IsSilent()
+bool CDevice::HasGone()
 {
     devicedriver::DeviceStatus answer;
-    return !Attempt([&] { driver.Control(Request::DeviceStatus, answer); });
+    return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) == error::noCamera;
 }
 
 void CDevice::SwitchNotice(bool on)
@@ -290,7 +290,7 @@ bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 {
     RememberTwins(cameras);
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) { return IsOwn(camera); });
-    if (!lost && (here == cameras.end() || IsSilent())) OnUnplugged();
+    if (!lost && (here == cameras.end() || HasGone())) OnUnplugged();
     const bool isBack = here != cameras.end() && lost;
     if (isBack) Attempt([&] { OnReconnected(*here); });
     if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { OnHostChanged(); });

@@ -46,7 +46,7 @@ public:
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver last reported it
     void ReadIdentity(); // reads status and board record again, as the camera's id may have changed
-    bool IsSilent();     // the camera doesn't answer any more, perhaps before the list shows it
+    bool HasGone();      // perhaps before the list shows it
     const sensor::BoardFacts &GetBoardFacts() const;
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & devicedriver::DeviceStatus::ccd; }

@@ -34,12 +34,25 @@ constexpr struct {
 // whoever asked for it learns of the failure instead.
 bool ActsEachTime(Request request, std::span<const std::byte> buffer)
 {
-    if (request == Request::ExchangeFrames || request == Request::WriteSerialPort) return true;
-    if (request != Request::VendorCommand && request != Request::VendorRequest) return false;
-    const Packet &packet = reinterpret_cast<const PacketRecord *>(buffer.data())->packet;
-    const Packet::Command command = packet.GetCommand();
-    return command == Packet::ForceTrigger || command == Packet::ExchangeSpiByte ||
-           (command == Packet::SetLevels && packet.Get(2) == Packet::LedToggle);
+    switch (request) {
+    case Request::ExchangeFrames: // CImgMemPool has a second try of its own
+    case Request::WriteSerialPort:
+        return true;
+    case Request::WriteAbility: {
+        const auto &header = *reinterpret_cast<const AbilityHeader *>(buffer.data());
+        return header.ability == NoiseCommand::ability &&
+               reinterpret_cast<const NoiseCommand *>(&header + 1)->operation == NoiseCommand::add;
+    }
+    case Request::VendorCommand:
+    case Request::VendorRequest: {
+        const Packet &packet = reinterpret_cast<const PacketRecord *>(buffer.data())->packet;
+        const Packet::Command command = packet.GetCommand();
+        return command == Packet::ForceTrigger || command == Packet::ExchangeSpiByte ||
+               (command == Packet::SetLevels && packet.Get(2) == Packet::LedToggle);
+    }
+    default:
+        return false;
+    }
 }
 
 Status SendOnce(IDriver &driver, Request request, std::span<std::byte> buffer)

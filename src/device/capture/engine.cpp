@@ -103,8 +103,9 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
     // A single picture ends a running capture that has brought a frame. Nor is a caller refused
     // that asks again after a change.
     const bool single = next == RequestedCapture::Single,
-               again = asked.capture == RequestedCapture::Single && asked.restarted;
-    Require(!control.IsRunning() || again || (single && frames.HasFrameSince(asked.request)),
+               again = asked.capture == RequestedCapture::Single && asked.restarted,
+               leftOver = asked.capture == RequestedCapture::Nothing;
+    Require(!control.IsRunning() || again || leftOver || (single && frames.HasFrameSince(asked.request)),
             error::captureRunning);
     Require(single || CanBeLive(GetChosenTrigger()), error::triggerActive);
     CheckImage();
@@ -116,7 +117,7 @@ void CCaptureEngine::FreezeVideo(uint32_t wait, const Step &before, const Step &
     const auto code = StartNew({.capture = RequestedCapture::Single, .steps = {before, after}}, wait);
     if (code == error::timeout) {
         Attempt([this] { StopCapture(); });
-        asked = {}; // the next picture ends what couldn't be stopped
+        asked = {}; // the next capture ends what couldn't be stopped
     }
     Require(code == error::none, code);
 }
@@ -137,10 +138,10 @@ KEM_RETURN_CODE CCaptureEngine::StartNew(const Asked &next, uint32_t wait)
     if (next.capture == RequestedCapture::Live && !exclusive) images.Rewind();
     if (cameraImages.AreKept()) wait = noWait;
     asked = next;
-    const devicedriver::IoRecord io = flash.GetRecord(); // a live capture fits it to its trigger
+    const devicedriver::IoRecord flashBefore = flash.GetRecord(); // a live capture fits it to its trigger
     ChangeOrUndo([&] { asked.request = StartFrames(wait); },
                  [&] {
-                     Attempt([&] { control.SetIo(io); });
+                     Attempt([&] { control.SetIo(flashBefore); });
                      StopCapture();
                  });
     return wait == noWait ? error::none : Await(asked.request, wait);
@@ -286,9 +287,10 @@ void CCaptureEngine::ResumeCapture() noexcept
 {
     const CannotBeCancelled whole;
     const TriggerBlocker meanwhile(*this);
-    Attempt([this] {
+    const auto resume = [this] {
         if (control.Resume()) ChangeOrUndo([this] { RepeatLostStart(); }, [this] { control.Stop(); });
-    });
+    };
+    if (!Attempt(resume) && !control.IsInterrupted()) control.RemindLater();
 }
 
 void CCaptureEngine::CheckImage() const

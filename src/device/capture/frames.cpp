@@ -140,7 +140,10 @@ void FrameThread::Run()
         });
         if (stopping) break;
         if (wait) WakeAgain(control.BufferEvent(), CodeOf([this] { pool.Fetch(); }));
-        if (const auto completion = pool.Take()) Attempt([&] { Handle(*completion); });
+        if (const auto completion = pool.Take()) {
+            Attempt([&] { Handle(*completion); });
+            if (pool.OwesSlots()) control.BufferEvent().Set(); // perhaps all: then no frame would wake us
+        }
     }
 }
 
@@ -424,8 +427,20 @@ bool FrameThread::HasUndelivered()
 {
     AwaitRest();
     const Rest rest(*this, true);
-    Attempt([this] { pool.Fetch(); });
+    FetchAll();
     return pool.HasCompleted();
+}
+
+// While the frame thread rests. What stayed in the driver would be delivered later, so a disturbance is
+// waited out.
+KEM_RETURN_CODE FrameThread::FetchAll()
+{
+    KEM_RETURN_CODE code = CodeOf([this] { pool.Fetch(); });
+    for (int tries = 100; code == error::ioRequestFailed && tries; tries--) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        code = CodeOf([this] { pool.Fetch(); });
+    }
+    return code;
 }
 
 void FrameThread::Discard()
@@ -442,7 +457,7 @@ void FrameThread::Discard()
     KEM_RETURN_CODE code;
     do {
         while (const auto completion = pool.Take()) Attempt([&] { Drop(*completion); });
-        code = CodeOf([this] { pool.Fetch(); });
+        code = FetchAll();
     } while (pool.HasCompleted());
     // No stop has reached a camera that went. Without slots its driver can't finish another frame.
     if (code == error::noCamera) pool.TakeBack();
@@ -538,7 +553,7 @@ void FrameThread::CutOffTriggered()
 {
     if (const std::lock_guard lock(mutex); !account.triggered) return;
     const Rest rest(*this, true);
-    Attempt([this] { pool.Fetch(); });
+    FetchAll();
     std::lock_guard lock(mutex);
     const int come = static_cast<int>(pool.CompletedFrames());
     if (account.triggered <= come) return;

@@ -137,6 +137,7 @@ private:
     void Run();
     void Handle(const CImgMemPool::Completion &completion);
     void Drop(const CImgMemPool::Completion &completion);
+    KEM_RETURN_CODE FetchAll();
     void OnImageKept(const devicedriver::CompletionRecord &record);
     void OnFailure(const devicedriver::CompletionRecord &record);
     Outcome Deliver(const CImgMemPool::Completion &completion);

@@ -42,7 +42,9 @@ size_t SlotBytes(size_t imageBytes)
 
 void CImgMemPool::LayOut(const Plan &wanted)
 {
-    Withdraw();
+    if (announced) SendSlots(Request::WithdrawSlots); // if the driver keeps them, all stays as it is
+    announced = false;
+    DropCompletions();
     slots.clear();
 
     const size_t fullSlot = SlotBytes(SizeOf(wanted.largest).bytes);
@@ -97,8 +99,7 @@ void CImgMemPool::Withdraw() noexcept
     if (!announced) return;
     TakeBack();
     announced = false;
-    completed.clear();
-    next = 0;
+    DropCompletions();
 }
 
 void CImgMemPool::TakeBack() noexcept
@@ -107,7 +108,7 @@ void CImgMemPool::TakeBack() noexcept
     returned.clear();
 }
 
-// Allocates nothing: even when there is no memory left, the driver has to let go of the slots.
+// Works without memory, too: the driver has to let go of the slots.
 void CImgMemPool::SendSlots(Request request)
 {
     const auto count = static_cast<uint32_t>(slots.size());
@@ -176,16 +177,20 @@ std::optional<CImgMemPool::Completion> CImgMemPool::Take()
 
 void CImgMemPool::GiveBack(const Completion &completion)
 {
-    if (returned.size() < slots.size()) returned.push_back(completion.record);
+    if (returned.size() < slots.size()) returned.push_back(completion.record); // allocates nothing
     Fetch();
 }
 
-// A disturbed exchange gets a second try. A slot that the driver refuses is none of ours any more.
+// A disturbed exchange gets a second try. Drivers take the slots up to the first that they refuse, for
+// instance because they have it already: it is left out, and the others follow.
 void CImgMemPool::Fetch()
 {
-    const KEM_RETURN_CODE code = CodeOf([this] { Exchange(); });
-    if (code == error::invalidParameter) returned.clear();
-    if (code != error::none) Exchange();
+    const auto exchanges = [this] { return CodeOf([this] { Exchange(); }); };
+    KEM_RETURN_CODE code = exchanges();
+    if (code == error::ioRequestFailed) code = exchanges();
+    for (; code == error::invalidParameter && !returned.empty(); code = exchanges())
+        returned.erase(returned.begin());
+    Require(code == error::none, code);
 }
 
 // Gives back the slots of frames that are done with, and fetches the records of new frames.

@@ -46,7 +46,8 @@ public:
     void TakeBack() noexcept;
     size_t DropCompletions(); // returns how many frames are lost by it
 
-    void Fetch(); // also gives back what an earlier call couldn't
+    void Fetch();                                        // also gives back what an earlier call couldn't
+    bool OwesSlots() const { return !returned.empty(); } // that the driver hasn't taken back yet
     bool HasCompleted() const { return next < completed.size(); }
     size_t SlotCount() const { return slots.size(); }
     size_t WaitingFrames() const;   // that have come and were not taken yet
@@ -73,5 +74,5 @@ private:
     std::vector<std::byte> exchange; // the buffer of all requests, made once
     std::vector<devicedriver::CompletionRecord> completed;
     size_t next = 0;                                      // index of the completed record that is taken next
-    std::vector<devicedriver::CompletionRecord> returned; // whose slots the driver hasn't taken back yet
+    std::vector<devicedriver::CompletionRecord> returned; // whose slots the driver is still to get
 };

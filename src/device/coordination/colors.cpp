@@ -164,7 +164,7 @@ void Colors::SetCurve(const CurveSettings &settings)
     const ToneCurve before = curve;
     curve.Apply(settings);
     const KEM_RETURN_CODE code = CodeOf([this] { UpdateCurve(); });
-    if (code != error::none && camera.IsSilent()) {
+    if (code != error::none && camera.HasGone()) {
         curve = before;
         OnCurveApplied();
         Fail(error::noCamera);

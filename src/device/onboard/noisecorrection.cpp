@@ -98,10 +98,13 @@ void Correction::SwitchOn(const Entries &entries)
         const auto send = [this](NoiseCommand command) {
             driver.WriteAbility(NoiseCommand::ability, command);
         };
+        const auto upload = [&] {
+            send({NoiseCommand::begin});
+            for (const NoiseCommand::Entry &entry : entries) send({NoiseCommand::add, entry});
+            send({NoiseCommand::end});
+        };
         uploaded.reset();
-        send({NoiseCommand::begin});
-        for (const NoiseCommand::Entry &entry : entries) send({NoiseCommand::add, entry});
-        send({NoiseCommand::end});
+        if (!Attempt(upload)) upload(); // an entry isn't repeated alone: the board might add it twice
         uploaded = entries;
     }
     Switch(true);

@@ -138,7 +138,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
     const auto hold = opened->Hold();
     if (!open) return status::accessDenied;
     Status answer = status::unsuccessful; // for failures that have no status of their own
-    Attempt([&] { answer = Answer(*this, requests, code, buffer); });
+    TryTwice([&] { answer = Answer(*this, requests, code, buffer); });
     return answer;
 }
 
@@ -220,7 +220,7 @@ Status Driver::WriteMemory(MemoryHeader &place, std::span<std::byte> data)
     if (place.area == MemoryPlace::Id)
         camera->SetCameraId(*features, static_cast<uint8_t>(data[0]));
     else if (place.area == MemoryPlace::User)
-        WriteUserData(*features, place.offset, data);
+        return WriteUserData(*features, place.offset, data) ? status::success : status::unsuccessful;
     else
         return status::notSupported;
     return status::success;

@@ -152,11 +152,9 @@ Status Stream::Begin(bool)
     Attempt([&] {
         OpenDataStream();
         if (!stream) return;
-        answer = status::noMemory;
-        if (!HasRoomForFrames()) return;
-        answer = status::unsuccessful;
-        StartCamera();
-        answer = status::success;
+        const bool hasRoom = HasRoomForFrames();
+        if (hasRoom) StartCamera();
+        answer = hasRoom ? status::success : status::noMemory;
     });
     if (answer != status::success) End();
     return answer;

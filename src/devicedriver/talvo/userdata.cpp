@@ -88,16 +88,15 @@ void ReadUserData(Features &features, size_t offset, std::span<std::byte> data)
     std::ranges::copy(PartOf(file, offset, data.size()), data.begin());
 }
 
-void WriteUserData(Features &features, size_t offset, std::span<const std::byte> data)
+bool WriteUserData(Features &features, size_t offset, std::span<const std::byte> data)
 {
     const auto paused = features.Pause();
     std::vector<std::byte> file = ReadFile(features);
     std::ranges::copy(data, PartOf(file, offset, data.size()).begin());
-    const auto write = [&] {
+    return TryTwice([&] {
         Close(features);
         WhileOpen(features, "Write", [&] { Transfer(features, file, true); });
-    };
-    Require(TryTwice(write), error::unspecified); // the first try has emptied the file
+    });
 }
 
 } // namespace talvo

@@ -7,6 +7,7 @@ namespace talvo {
 
 size_t UserDataSize(Features &features); // as large as it can get; what was never written reads as 0xFF
 void ReadUserData(Features &features, size_t offset, std::span<std::byte> data);
-void WriteUserData(Features &features, size_t offset, std::span<const std::byte> data);
+// False: the old content may be lost, so another try could not keep what lies beside the data.
+bool WriteUserData(Features &features, size_t offset, std::span<const std::byte> data);
 
 } // namespace talvo
