@@ -1,4 +1,5 @@
-// Cameras behind the SDK through the exports, while the SDK fails and the cameras come and go.
+// Cameras behind the SDK, while the SDK fails and the cameras come and go.
+#include "api/call.h"
 #include "devicedriver/talvo/entries.h"
 #include "simulatedcameras.h"
 #include "standin.h"
@@ -98,6 +99,52 @@ TEST_P(ThreadsSdkEntries, TheNextTryWorksWhicheverFails)
             ASSERT_EQ(Road(10'000), 0) << entries[index] << " failed at its call " << call;
         }
     EXPECT_GT(struck, 8); // how many depends on how many frames come
+}
+
+using SdkFailures = ThreadsSdkFailures;
+
+TEST_F(SdkFailures, CostNeitherTheRightCameraNorWhatItKeeps)
+{
+    Plug(Camera(1) + Camera(3)); // the first is the right one
+    std::vector<uint8_t> stored(200, 7);
+    VxPersistentAccess bytes{0, 200, 0, 0, stored.data()};
+    uint32_t initial = 1;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ASSERT_EQ(Failed({vx_PersistentMemory(handle, VX_PERSISTENT_WRITE, &bytes, sizeof bytes),
+                      vx_SetExposureTime(handle, 3, nullptr), vx_SetTriggerDelay(handle, 100),
+                      vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0),
+                      vx_Configuration(VX_CONFIGURATION_SET_INITIAL_SET, &initial, sizeof initial),
+                      vx_ExitCamera(handle)}),
+              0);
+
+    using Opened = std::tuple<std::string, CDevice::Settings, CDevice::Settings, uint32_t, uint32_t>;
+    std::optional<Opened> ever; // when nothing fails
+    bool failed = true;
+    for (uint32_t call = 0; failed; call += 31) { // an opening has thousands
+        FailSdkCall("", call);
+        const int code = vx_InitCamera(&(handle = 0), nullptr);
+        failed = FailSdkCall("", 0) || !call;
+        if (code) continue;
+        {
+            const CameraApiLock camera(static_cast<int>(handle));
+            const Opened now(camera->GetStatus().serial, camera->GetSettings(), camera->DefaultSettings(),
+                             camera->GetBoardFacts().abilities, camera->capture.Facts().triggerModes);
+            if (!call) ever = now;
+            EXPECT_TRUE(now == ever) << call;
+        }
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+
+    ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
+    failed = true;
+    for (uint32_t call = 1; failed; call += 7) {
+        FailSdkCall("", call);
+        vx_PersistentMemory(handle, VX_PERSISTENT_WRITE, &bytes, sizeof bytes);
+        failed = FailSdkCall("", 0);
+        std::ranges::fill(stored, 0);
+        ASSERT_EQ(vx_PersistentMemory(handle, VX_PERSISTENT_READ, &bytes, sizeof bytes), 0);
+        ASSERT_EQ(std::ranges::count(stored, 7), 200) << call;
+    }
 }
 
 TEST_F(ThreadsSdkFailures, FourThreadsUseCamerasThatComeAndGo)

@@ -104,7 +104,7 @@ int vx_SetCameraID(uint32_t handle, int32_t id)
             AwakeSensor(camera);
             cameraId.Write(camera, static_cast<uint8_t>(id));
         }
-        Attempt([&] { camera.ReadIdentity(); });
+        Attempt([&] { camera.ReadIdentity(); }); // of a camera that is unplugged: as it was
         return id == VX_QUERY ? Value(camera.GetStatus().cameraId) : Answer();
     });
 }

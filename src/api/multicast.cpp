@@ -36,7 +36,7 @@ void SwitchAdapters(CCameraList &list, bool on)
 void Start(CCameraList &list)
 {
     Ask<Request::StartListening>(list);
-    Attempt([&] { SwitchAdapters(list, true); });
+    Attempt([&] { SwitchAdapters(list, true); }); // the network's driver may refuse it
 }
 
 void Allow(CCameraList &list, uint32_t on)

@@ -121,10 +121,11 @@ template <class Action> [[nodiscard]] KEM_RETURN_CODE CodeOf(Action &&action)
     }
 }
 
-// Runs an action that may fail, and tells whether it worked. Where nobody asks, the rest goes on without it.
+// Runs an action that may fail, and returns whether it worked. Where nobody asks, the rest goes on without
+// it.
 template <class Action> bool Attempt(Action &&action) { return CodeOf(action) == error::none; }
 
-// For a step that others rely on, although it may fail.
+// For a step that others rely on.
 bool TryTwice(const auto &step) { return Attempt(step) || Attempt(step); }
 
 // Runs a change. If it fails, undoes what was done of it and passes the failure on.

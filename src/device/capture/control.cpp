@@ -19,7 +19,7 @@ static_assert(sizeof(StatusRecord) == 820);
 
 } // namespace
 
-void WakeAgain(oslib::CEvent &event, KEM_RETURN_CODE failure)
+void WakeAfterFailure(oslib::CEvent &event, KEM_RETURN_CODE failure)
 {
     if (failure == error::none || failure == error::noCamera) return;
     std::this_thread::sleep_for(10ms);
@@ -351,7 +351,7 @@ void CaptureControl::StatusThread()
         status.header.size = sizeof status;
         status.header.capacity = statusEntries;
         const auto code = CodeOf([&] { driver.Control(devicedriver::Request::ReadStatus, status); });
-        WakeAgain(*statusEvent, code);
+        WakeAfterFailure(*statusEvent, code);
         if (code != error::none) continue;
         const uint32_t filled = std::min(status.header.filled, statusEntries);
         for (uint32_t i = 0; i < filled; i++) Attempt([&] { Dispatch(status.entries[i]); });

@@ -31,7 +31,7 @@ public:
 
 // For a thread that fetches what an event has reported. If that fails though the camera is there, the thread
 // wakes again soon, as drivers report nothing twice.
-void WakeAgain(oslib::CEvent &event, KEM_RETURN_CODE failure);
+void WakeAfterFailure(oslib::CEvent &event, KEM_RETURN_CODE failure);
 
 class CaptureControl {
 public:

@@ -518,7 +518,7 @@ void CCaptureEngine::LayOut()
     if (!facts.IsNetwork()) return;
     auto record = control.Configuration().geometry;
     record.marker = record.sentAlone;
-    Attempt([&] { driver.Control(devicedriver::Request::StreamGeometry, record); });
+    Attempt([&] { driver.Control(devicedriver::Request::StreamGeometry, record); }); // drivers may refuse it
 }
 
 // ---- Settings

@@ -139,7 +139,7 @@ void FrameThread::Run()
             if (wait) control.BufferEvent().Wait();
         });
         if (stopping) break;
-        if (wait) WakeAgain(control.BufferEvent(), CodeOf([this] { pool.Fetch(); }));
+        if (wait) WakeAfterFailure(control.BufferEvent(), CodeOf([this] { pool.Fetch(); }));
         if (const auto completion = pool.Take()) {
             Attempt([&] { Handle(*completion); });
             if (pool.OwesSlots()) control.BufferEvent().Set(); // perhaps all: then no frame would wake us

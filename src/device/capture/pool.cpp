@@ -42,7 +42,9 @@ size_t SlotBytes(size_t imageBytes)
 
 void CImgMemPool::LayOut(const Plan &wanted)
 {
-    if (announced) SendSlots(Request::WithdrawSlots); // if the driver keeps them, all stays as it is
+    const auto withdraw = [this] { SendSlots(Request::WithdrawSlots); };
+    const bool disturbed = announced && CodeOf(withdraw) == error::ioRequestFailed;
+    Require(!disturbed, error::ioRequestFailed); // the driver still has the slots: all stays as it is
     announced = false;
     DropCompletions();
     slots.clear();

@@ -150,7 +150,7 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Options &options, 
         result = layout.raw ? picture.AsImage() : Develop(frame, picture, options);
         Mirror(result.get(), image.mirror, image.flip);
     });
-    if (options.matrix != identity)
+    if (options.matrix != identity) // a failure here, or of the gamma, costs only the correction
         Attempt([&] { CorrectColors(result.get(), picture.format, options.matrix); });
     if (layout.elements == 4) ClearFourthSamples(picture, layout, strips);
     for (int y = 0; apart && y < height; y++) {

@@ -65,7 +65,7 @@ uint32_t Transfer(CDriver &driver, const Wiring &wiring, uint8_t operation, cons
 
 // ---- Registers of the board
 
-// The board reaches them by a serial bus. A disturbed transfer is tried up to three times.
+// The board reaches them by a serial bus. Whatever the failure, a transfer gets three tries.
 void SendToBoard(CDriver &driver, uint32_t operation, std::span<BoardRegister> list)
 {
     const BoardRegisterHeader header{static_cast<uint32_t>(list.size()), operation};

@@ -14,7 +14,7 @@ using devicedriver::Status;
 Status TakeSteps(Status onFailure, const auto &...steps)
 {
     bool failed = false;
-    ((failed |= !Attempt(steps)), ...);
+    ((failed |= !TryTwice(steps)), ...);
     return failed ? onFailure : devicedriver::status::success;
 }
 

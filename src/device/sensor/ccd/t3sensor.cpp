@@ -323,7 +323,7 @@ void T3Sensor::ReadBack()
     clocks = {CcdCalibration::minClock, row->highestClock, 21};
     const auto block =
         board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::maxBytes>>(memoryMap.t3Calibration);
-    Attempt([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); });
+    Attempt([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); }); // there may be none
     if (takesUncalibrated) {
         if (!calibration) calibration = CcdCalibration::Typical(clocks.max);
         if (IsClockUnlocked()) clocks.unlocked = CcdCalibration::maxClock;
