@@ -389,7 +389,8 @@ enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * after the first frame, even if no image was free for it. VX_QUERY returns 1 while live pictures come. */
+ * after the first frame, even if no image was free for it. VX_TIMED_OUT: none has come yet, but the pictures
+ * go on. VX_QUERY returns 1 while live pictures come. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
@@ -599,7 +600,7 @@ VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
  * aren't painted. */
 enum {
     VX_RENDER_ACTUAL_SIZE = 1,
-    VX_RENDER_FIT = 2, /* fills the window from the position of vx_SetDisplayPos on, perhaps stretched */
+    VX_RENDER_FIT = 2, /* stretches the image memory over the window from vx_SetDisplayPos on */
     VX_RENDER_HALF = 4,
     VX_RENDER_MIRROR_UP_DOWN = 0x10,
     VX_RENDER_ROTATE_90 = 0x20, /* clockwise */
@@ -2844,7 +2845,7 @@ typedef struct {
     uint32_t count;   /* out: how often it was set since the last wait; 0 after a wait for all */
 } VxEventWaitMany;
 /* Events that live in the library, for applications that only want to wait. Enable them after VX_EVENT_INIT:
- * until then, nothing that happens sets them. */
+ * until then nothing that happens sets them, and VX_EVENT_SET and VX_EVENT_RESET refuse them. */
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 typedef struct {

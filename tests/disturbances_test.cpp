@@ -1,4 +1,4 @@
-// Cameras behind a bad cable: the first try of each request fails, and all goes as ever.
+// Cameras behind a bad cable: each request fails at the first try, and all goes as ever.
 #include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/systemdriver.h"
@@ -10,14 +10,22 @@ using namespace devicedriver;
 
 namespace {
 
-std::atomic<bool> isDisturbed = false;
+enum Disturbance { None, LostRequest, LostAnswer };
+std::atomic<Disturbance> disturbance = None;
 
-bool Disturbs(uint32_t code)
+Status Pass(uint32_t code, std::span<std::byte> buffer, const auto &next)
 {
     thread_local uint32_t last = 0;
     const bool again = std::exchange(last, code) == code;
     if (again) last = 0;
-    return isDisturbed && !again;
+    if (disturbance == None || again) return next(buffer);
+    constexpr Request ofThisComputer[] = {Request::Capture, Request::ReadStatus, Request::AnnounceSlots,
+                                          Request::WithdrawSlots, Request::ExchangeFrames};
+    if (disturbance == LostAnswer && !std::ranges::count(ofThisComputer, static_cast<Request>(code))) {
+        std::vector<std::byte> arrived(buffer.begin(), buffer.end());
+        next(arrived);
+    }
+    return status::ioError;
 }
 
 class Disturbed final : public DriverBetween {
@@ -25,7 +33,7 @@ public:
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        return Disturbs(code) ? status::ioError : DriverBetween::IoControl(code, buffer);
+        return Pass(code, buffer, [=, this](auto sent) { return DriverBetween::IoControl(code, sent); });
     }
 };
 
@@ -38,7 +46,7 @@ public:
     bool IsOpen() const override { return next->IsOpen(); }
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        return Disturbs(code) ? status::ioError : next->IoControl(code, buffer);
+        return Pass(code, buffer, [=, this](auto sent) { return next->IoControl(code, sent); });
     }
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) override
     {
@@ -101,7 +109,7 @@ protected:
         for (const uint32_t event : {VX_EVENT_RECONNECTED, VX_EVENT_IMAGE_READY}) Watch(handle, event);
         EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
         EXPECT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
-        EXPECT_EQ(vx_Renumerate(handle, 0), 0);
+        vx_Renumerate(handle, 0); // the camera may be away before it has answered
         EXPECT_EQ(Await(handle, VX_EVENT_RECONNECTED), 0);
         constexpr int moreThanSlots = 100;
         for (int i = 0; i < moreThanSlots; i++) EXPECT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0);
@@ -120,15 +128,17 @@ TEST_P(ThreadsDisturbances, CostNothing)
 {
     Plug(GetParam());
     const auto ever = Live();
-    isDisturbed = true;
-    EXPECT_TRUE(Live() == ever);
+    for (const Disturbance each : {LostRequest, LostAnswer}) {
+        disturbance = each;
+        EXPECT_TRUE(Live() == ever) << each;
+    }
 }
 
 // A second trigger might bring a second picture. So the application learns that the first one failed.
 TEST_F(Disturbances, ATriggerIsSentOnce)
 {
     Plug("Sensor=18\nBoard=0x40\n");
-    isDisturbed = true;
+    disturbance = LostRequest;
     Open();
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);

@@ -484,10 +484,9 @@ TEST(Simulation, WithoutAFileThereIsOneCameraUnlessOthersAreWanted)
     EXPECT_EQ(count(), 0);
     const auto camera = driver->CreateDeviceDriver(1);
     EXPECT_EQ(camera->Open(), status::success);
-    EXPECT_EQ(count(), 1); // it stays while it is open
-    camera->Close();
-    multicast::Allow(false);
+    camera->Close(); // as when it was unplugged
     EXPECT_EQ(count(), 1);
+    multicast::Allow(false);
     std::ofstream(folder / "simulation.ini") << "; none\n";
     EXPECT_EQ(simulation::ReadSettings().size(), 0);
     std::filesystem::remove_all(folder);

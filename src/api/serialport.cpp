@@ -76,6 +76,7 @@ int vx_ComportWrite(int32_t device_id, const uint8_t *identifier, uint16_t port,
     if (!identifier || !data || !size) return VX_INVALID_PARAMETER;
     SerialPortWrite record;
     const int code = CallLibrary([&] {
+        const SentOnce once;
         const Technology::Code technology = TechnologyOfPort(static_cast<uint32_t>(device_id));
         for (std::span rest(static_cast<const std::byte *>(data), size); !rest.empty();) {
             const auto piece = rest.first(std::min(rest.size(), sizeof record.data));

@@ -138,7 +138,12 @@ bool Lines::ReadPlainLed() { return Read(Packet::TriggerAndFlash, plainLed) >> 3
 void Lines::SetPlainLed(uint32_t state)
 {
     const bool toggles = state == VX_LED_TOGGLE, on = state & 1;
-    Write(toggles ? Packet::LedToggle : Packet::TriggerAndFlash, plainLed, on ? plainLed : 0);
+    if (toggles) {
+        const SentOnce once;
+        Write(Packet::LedToggle, plainLed, 0);
+    } else {
+        Write(Packet::TriggerAndFlash, plainLed, on ? plainLed : 0);
+    }
     if (facts.led == Led::Plain) settings.led = toggles ? !settings.led : on;
 }
 

@@ -30,31 +30,6 @@ constexpr struct {
     {status::ioError, error::ioRequestFailed},
 };
 
-// What acts each time that it is sent. If only the answer was lost, a second try would do it twice: so
-// whoever asked for it learns of the failure instead.
-bool ActsEachTime(Request request, std::span<const std::byte> buffer)
-{
-    switch (request) {
-    case Request::ExchangeFrames: // CImgMemPool has a second try of its own
-    case Request::WriteSerialPort:
-        return true;
-    case Request::WriteAbility: {
-        const auto &header = *reinterpret_cast<const AbilityHeader *>(buffer.data());
-        return header.ability == NoiseCommand::ability &&
-               reinterpret_cast<const NoiseCommand *>(&header + 1)->operation == NoiseCommand::add;
-    }
-    case Request::VendorCommand:
-    case Request::VendorRequest: {
-        const Packet &packet = reinterpret_cast<const PacketRecord *>(buffer.data())->packet;
-        const Packet::Command command = packet.GetCommand();
-        return command == Packet::ForceTrigger || command == Packet::ExchangeSpiByte ||
-               (command == Packet::SetLevels && packet.Get(2) == Packet::LedToggle);
-    }
-    default:
-        return false;
-    }
-}
-
 Status SendOnce(IDriver &driver, Request request, std::span<std::byte> buffer)
 {
     const auto code = static_cast<uint32_t>(request);
@@ -74,7 +49,7 @@ void CheckStatus(Status status)
 
 Status SendRequest(IDriver &driver, Request request, std::span<std::byte> buffer)
 {
-    if (ActsEachTime(request, buffer)) return SendOnce(driver, request, buffer);
+    if (SentOnce::isActive) return SendOnce(driver, request, buffer);
     std::vector<std::byte> asked; // the driver may write into the buffer before it fails
     const bool mayRepeat = Attempt([&] { asked.assign(buffer.begin(), buffer.end()); });
     const Status status = SendOnce(driver, request, buffer);
@@ -236,6 +211,7 @@ void CDriver::SendTimedCommand(uint16_t value1, uint16_t value2, uint32_t millis
 
 uint8_t CDriver::ExchangeSpiByte(uint8_t sent)
 {
+    const SentOnce once;
     Packet packet(Packet::ExchangeSpiByte);
     Ask(packet.Put(2, sent), 3, 3);
     return packet.Get(2);

@@ -9,14 +9,28 @@
 #include "devicedriver/packets.h"
 #include "devicedriver/requests.h"
 #include <mutex>
+#include <utility>
 
 // Throws a failure as the code that belongs to it.
 void CheckStatus(devicedriver::Status status);
 
 // Every request to a driver goes this way, and into the log of requests. One that a cable or a busy bus has
-// disturbed is sent once more, so nobody else has to think of it.
+// disturbed is sent once more.
 devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Request request,
                                  std::span<std::byte> buffer);
+
+// While one lives, that second try is left out on this thread. It is for what acts each time that it is sent:
+// if only the answer was lost, it would be done twice. So whoever asked for it learns of the failure instead.
+class SentOnce {
+public:
+    SentOnce() : before(std::exchange(isActive, true)) {}
+    ~SentOnce() { isActive = before; }
+    SentOnce(const SentOnce &) = delete;
+    static inline thread_local bool isActive = false;
+
+private:
+    const bool before;
+};
 
 using devicedriver::AbilityHeader, devicedriver::memoryMap, devicedriver::MemoryPlace, devicedriver::Packet;
 

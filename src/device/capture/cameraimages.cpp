@@ -164,6 +164,7 @@ void CameraImages::ReleaseSequencesUpTo(uint32_t last)
 
 void CameraImages::Send(uint32_t command, std::span<const uint32_t> handles)
 {
+    const SentOnce once; // handles that are released may stand for new images at once
     while (!handles.empty()) {
         ImageMemoryCommand record{};
         record.command = command;

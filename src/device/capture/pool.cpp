@@ -198,6 +198,7 @@ void CImgMemPool::Fetch()
 // Gives back the slots of frames that are done with, and fetches the records of new frames.
 void CImgMemPool::Exchange()
 {
+    const SentOnce once; // Fetch has a second try of its own, which copies nothing
     const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()),
                                 static_cast<uint32_t>(returned.size())};
     std::memcpy(exchange.data(), &header, sizeof header);

@@ -193,6 +193,7 @@ void CCaptureEngine::ForceTrigger()
 
 void CCaptureEngine::SendTrigger()
 {
+    const SentOnce once;
     const int count = std::max(static_cast<int>(GetFramesPerTrigger()), 1);
     frames.ExpectTriggered(count); // they may come before the answer
     ChangeOrUndo(

@@ -99,12 +99,13 @@ void Correction::SwitchOn(const Entries &entries)
             driver.WriteAbility(NoiseCommand::ability, command);
         };
         const auto upload = [&] {
+            const SentOnce once; // the board might add an entry twice
             send({NoiseCommand::begin});
             for (const NoiseCommand::Entry &entry : entries) send({NoiseCommand::add, entry});
             send({NoiseCommand::end});
         };
         uploaded.reset();
-        if (!Attempt(upload)) upload(); // an entry isn't repeated alone: the board might add it twice
+        if (!Attempt(upload)) upload();
         uploaded = entries;
     }
     Switch(true);

@@ -164,7 +164,9 @@ Status Camera::Open(const void *driver)
 {
     if (!plugged) return status::noSuchDevice;
     const void *nobody = nullptr;
-    return owner.compare_exchange_strong(nobody, driver) ? status::success : status::accessDenied;
+    if (!owner.compare_exchange_strong(nobody, driver)) return status::accessDenied;
+    wasOpened = true;
+    return status::success;
 }
 
 void Camera::Close(const void *driver) { owner.compare_exchange_strong(driver, nullptr); }

@@ -281,6 +281,7 @@ private:
 
     void StepLens(int steps)
     {
+        const SentOnce once;
         do {
             const int part = std::clamp(steps, -longestStep, longestStep);
             link.Command(command::moveLens, (part < 0 ? 0xC0 : 0x40) | std::abs(part), report::lensMoved);
@@ -292,8 +293,11 @@ private:
     void MoveLens(int position) override
     {
         const auto [near, far] = offers.lensPosition;
-        StepLens(far - near);
-        StepLens(position - far);
+        const auto move = [&] {
+            StepLens(far - near);
+            StepLens(position - far);
+        };
+        if (!Attempt(move)) move();
     }
 
     // Ends any search of the module, and asks for the position that the lens has now.
