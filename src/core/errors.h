@@ -125,7 +125,12 @@ template <class Action> [[nodiscard]] KEM_RETURN_CODE CodeOf(Action &&action)
 // it.
 template <class Action> bool Attempt(Action &&action) { return CodeOf(action) == error::none; }
 
-// For a step that others rely on.
+// Gives a step that others rely on a second try. If that fails, too, its failure is passed on.
+void WithSecondTry(const auto &step)
+{
+    if (!Attempt(step)) step();
+}
+// The same, but returns whether one of the tries has worked.
 bool TryTwice(const auto &step) { return Attempt(step) || Attempt(step); }
 
 // Runs a change. If it fails, undoes what was done of it and passes the failure on.

@@ -61,7 +61,7 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         if (failure != error::none && isBehindSdk) continue;
         Require(failure == error::none, failure);
         device->SetUpSensor(!wanted.withoutSensor);
-        device->colors.UpdateCurve();
+        WithSecondTry([&] { device->colors.UpdateCurve(); });
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
@@ -125,8 +125,7 @@ void CDevice::SetUpSensor(bool starts)
         Attempt([this] { sensor->Derive(); }); // refused without a calibration
         return;
     }
-    const auto start = [this] { sensor->SensorInitialize(); };
-    if (!Attempt(start)) start(); // a second try
+    WithSecondTry([this] { sensor->SensorInitialize(); });
     SetUpLens();
 }
 

@@ -105,7 +105,7 @@ void Correction::SwitchOn(const Entries &entries)
             send({NoiseCommand::end});
         };
         uploaded.reset();
-        if (!Attempt(upload)) upload();
+        WithSecondTry(upload);
         uploaded = entries;
     }
     Switch(true);

@@ -70,7 +70,7 @@ void SendToBoard(CDriver &driver, uint32_t operation, std::span<BoardRegister> l
 {
     const BoardRegisterHeader header{static_cast<uint32_t>(list.size()), operation};
     const auto send = [&] { Exchange(driver, Request::BoardRegisters, header, list); };
-    if (!Attempt(send) && !Attempt(send)) send();
+    if (!Attempt(send)) WithSecondTry(send);
 }
 
 } // namespace

@@ -241,7 +241,7 @@ void E2vSensor::Start()
         state.partial ? std::max(Timing().FrameTime(Blank()), 20.0) : FrameTime() * (slow ? 6 : 1);
     const auto ms = static_cast<uint16_t>(std::min<double>(time, INT16_MAX));
     board.Driver().SendTimedCommand(ms, static_cast<uint16_t>(2 * ms), 2u * ms);
-    if (IsTwin() && !IsPowered() && !Attempt([this] { JoinTwins(); })) JoinTwins();
+    if (IsTwin() && !IsPowered()) WithSecondTry([this] { JoinTwins(); });
 }
 
 uint16_t E2vSensor::GetExtendedRegister(uint32_t number)

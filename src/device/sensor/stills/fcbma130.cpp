@@ -293,11 +293,10 @@ private:
     void MoveLens(int position) override
     {
         const auto [near, far] = offers.lensPosition;
-        const auto move = [&] {
+        WithSecondTry([&] {
             StepLens(far - near);
             StepLens(position - far);
-        };
-        if (!Attempt(move)) move();
+        });
     }
 
     // Ends any search of the module, and asks for the position that the lens has now.
