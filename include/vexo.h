@@ -389,8 +389,8 @@ enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * after the first frame, even if no image was free for it. VX_TIMED_OUT: none has come yet, but the pictures
- * go on. VX_QUERY returns 1 while live pictures come. */
+ * after the first frame, even if no image was free for it. VX_TIMED_OUT: no frame has come yet, but the
+ * capture goes on. VX_QUERY returns 1 while live pictures come. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };

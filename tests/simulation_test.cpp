@@ -1,4 +1,5 @@
 // The simulated cameras behind their driver interface, spoken to with raw requests.
+#include "cameraevents.h"
 #include "core/crc32.h"
 #include "core/library.h"
 #include "devicedriver/multicast/settings.h"
@@ -484,8 +485,11 @@ TEST(Simulation, WithoutAFileThereIsOneCameraUnlessOthersAreWanted)
     EXPECT_EQ(count(), 0);
     const auto camera = driver->CreateDeviceDriver(1);
     EXPECT_EQ(camera->Open(), status::success);
-    camera->Close(); // as when it was unplugged
-    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(count(), 1); // who has it keeps it, also when it was unplugged
+    Word mode{0};
+    EXPECT_EQ(SendRequest(*camera, Request::ReenumerateOwn, BytesOf(mode)), status::success);
+    EXPECT_EQ(count(), 0);
+    EXPECT_TRUE(Soon([&] { return count() == 1; }));
     multicast::Allow(false);
     std::ofstream(folder / "simulation.ini") << "; none\n";
     EXPECT_EQ(simulation::ReadSettings().size(), 0);

@@ -126,10 +126,13 @@ uint8_t FlagsOf(uint32_t number)
 // A transfer is one request and changes nothing of the camera's parts, so it can do without the lock.
 template <class Body> int CallI2c(const char *name, uint32_t handle, Body body)
 {
-    const SentOnce once; // only the application knows what its device does each time
+    const auto transfer = [&](CDevice &camera) {
+        const SentOnce once; // only the application knows what its device does each time
+        body(camera);
+    };
     CLibrary &library = CLibrary::Instance();
     const auto camera = library.unlockedI2c ? library.GetDevice(static_cast<int>(handle)) : nullptr;
-    return camera ? CallLibrary([&] { body(*camera); }) : Call(name, handle, body);
+    return camera ? CallLibrary([&] { transfer(*camera); }) : Call(name, handle, transfer);
 }
 
 } // namespace

@@ -125,7 +125,7 @@ template <class Action> [[nodiscard]] KEM_RETURN_CODE CodeOf(Action &&action)
 // it.
 template <class Action> bool Attempt(Action &&action) { return CodeOf(action) == error::none; }
 
-// Gives a step that others rely on a second try. If that fails, too, its failure is passed on.
+// Runs a step that others rely on, and once more if it fails. A second failure is passed on.
 void WithSecondTry(const auto &step)
 {
     if (!Attempt(step)) step();

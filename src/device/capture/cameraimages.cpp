@@ -164,7 +164,7 @@ void CameraImages::ReleaseSequencesUpTo(uint32_t last)
 
 void CameraImages::Send(uint32_t command, std::span<const uint32_t> handles)
 {
-    const SentOnce once; // handles that are released may stand for new images at once
+    const SentOnce once; // the camera may give released handles to new images
     while (!handles.empty()) {
         ImageMemoryCommand record{};
         record.command = command;

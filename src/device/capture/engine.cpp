@@ -172,7 +172,7 @@ uint32_t CCaptureEngine::StartFrames(uint32_t wait)
 void CCaptureEngine::RepeatLostStart()
 {
     if (const Step &after = asked.steps.second) after();
-    if (frames.TakeCutOff()) Attempt([this] { SendTrigger(); }); // fails where frames come by themselves
+    if (frames.TakeCutOff()) TryTwice([this] { SendTrigger(); }); // fails where frames come by themselves
 }
 
 // The caller's wait is in steps of 10 ms. We measure it in steps of 100 ms, and wait one step longer.

@@ -165,11 +165,14 @@ Status Camera::Open(const void *driver)
     if (!plugged) return status::noSuchDevice;
     const void *nobody = nullptr;
     if (!owner.compare_exchange_strong(nobody, driver)) return status::accessDenied;
-    wasOpened = true;
+    isAwaited = true;
     return status::success;
 }
 
-void Camera::Close(const void *driver) { owner.compare_exchange_strong(driver, nullptr); }
+void Camera::Close(const void *driver)
+{
+    if (owner.compare_exchange_strong(driver, nullptr)) isAwaited = false;
+}
 
 void Camera::Unplug()
 {

@@ -45,7 +45,7 @@ public:
     devicedriver::CameraRecord Describe(uint32_t deviceIndex);
     VxDeviceInfo GetInformation(uint32_t deviceIndex); // without what only the network knows
     bool IsInUse() const { return owner != nullptr; }
-    bool WasOpened() const { return wasOpened; }
+    bool IsAwaited() const { return isAwaited; } // in use, or it was when it was unplugged
 
     // The board's answers to requests.
     devicedriver::DeviceStatus GetStatus();
@@ -105,7 +105,7 @@ private:
     std::span<const std::byte> RecordNow(uint32_t ability) const;
 
     std::atomic<const void *> owner = nullptr;
-    std::atomic<bool> plugged = true, wasOpened = false;
+    std::atomic<bool> plugged = true, isAwaited = false;
     std::shared_ptr<oslib::CEvent> devicesChanged;
 
     std::mutex mutex; // of all below

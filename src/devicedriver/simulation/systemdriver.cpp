@@ -81,11 +81,10 @@ Camera *SystemDriver::Find(uint32_t index) const
 }
 
 // Without simulation.ini there is one camera, which no program should open by mistake in place of another.
-// One that has opened it already keeps it.
 static bool IsLeftOut(const Camera &camera)
 {
     const bool isInFile = !camera.settings.section.empty();
-    return !isInFile && !camera.WasOpened() &&
+    return !isInFile && !camera.IsAwaited() &&
            (CLibrary::Instance().talvoCompatibility || multicast::IsAllowed());
 }
 

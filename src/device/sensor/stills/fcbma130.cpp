@@ -122,7 +122,7 @@ public:
 
 private:
     struct Own;
-    static constexpr uint32_t stateWait = 5000; // ms
+    static constexpr uint32_t stateWait = 5000, lensWait = 2000; // ms
 
     Link &GetLink() override { return link; }
 
@@ -281,10 +281,13 @@ private:
 
     void StepLens(int steps)
     {
-        const SentOnce once;
         do {
             const int part = std::clamp(steps, -longestStep, longestStep);
-            link.Command(command::moveLens, (part < 0 ? 0xC0 : 0x40) | std::abs(part), report::lensMoved);
+            {
+                const SentOnce once;
+                link.Command(command::moveLens, (part < 0 ? 0xC0 : 0x40) | std::abs(part));
+            }
+            link.Await(report::lensMoved, lensWait);
             steps -= part;
         } while (steps);
     }
