@@ -100,8 +100,8 @@ void CCaptureEngine::Check(RequestedCapture next, uint32_t wait) const
     Require(!control.IsInterrupted(), error::noCamera);
     Require(initialized, error::unspecified);
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
-    // A single picture ends a running capture that has brought a frame. Nor is a caller refused
-    // that asks again after a change.
+    // A single picture ends a running capture that has brought a frame. Any capture ends what a picture left
+    // over that couldn't be stopped. Nor is a caller refused that asks again after a change.
     const bool single = next == RequestedCapture::Single,
                again = asked.capture == RequestedCapture::Single && asked.restarted,
                leftOver = asked.capture == RequestedCapture::Nothing;
