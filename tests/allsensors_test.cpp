@@ -23,6 +23,7 @@ public:
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
+        if (untilOutage-- <= 0) return status::ioError;
         auto &failAt = simulation::Driver::failAt;
         entries = NoiseOperation(static_cast<Request>(code), buffer) == NoiseCommand::add ? entries + 1 : 0;
         // A table of column noise takes thousands of equal requests. Only a few of them are made to fail.
@@ -39,6 +40,8 @@ public:
     Registers written;
     std::map<uint32_t, std::vector<std::byte>> records; // of the board, by ability
     std::function<void()> beforeEachRequest;
+    static constexpr int never = 1 << 30;
+    int untilOutage = never; // so many requests still pass, then none
 
 private:
     template <class Item> static std::span<Item> Behind(size_t header, std::span<std::byte> buffer)
@@ -379,6 +382,25 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
     });
 }
 
+// An outage that is longer than a change and its undoing leaves the chip with a part of each.
+TEST_P(EverySensor, IsAsBeforeOnceAnOutageIsOver)
+{
+    ForBothKinds(GetParam(), [](Walk &walk) {
+        for (const auto &[name, take] : walk.Steps()) {
+            const Snapshot before = walk.TakeSnapshot();
+            for (int from = 0; !HasFailure(); from++) {
+                SCOPED_TRACE(testing::Message() << name << ", from request " << from);
+                walk.spy->untilOutage = from;
+                const KEM_RETURN_CODE code = CodeOf(take);
+                if (std::exchange(walk.spy->untilOutage, Spy::never) >= 0) break; // the step was over before
+                EXPECT_NE(code, error::none);
+                walk.base.PrepareCapture();
+                walk.ExpectAs(before);
+            }
+        }
+    });
+}
+
 // Whatever the chip shows between two requests may become a frame.
 TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
 {
@@ -489,6 +511,29 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         EXPECT_NEAR(walk.camera.frameRate * std::min(1 / next.frameRate, chip.FrameTimes().max), 1,
                     chip.GetModel().onlyFormats ? 0.02 : 0.01); // some modules count in half frames a second
         EXPECT_NEAR(walk.camera.exposure, std::min(next.exposure, chip.Exposures().max), next.exposure / 100);
+    };
+    for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
+}
+
+// The next change writes all again, even one that writes little by itself.
+TEST(AllSensors, SettleWithTheNextMove)
+{
+    const auto test = [](Walk &walk) {
+        const sensor::Model &model = walk.base.Chip().GetModel();
+        const AoiLimits limits = walk.base.GetAoiLimits();
+        if (model.type.IsCcd() || model.onlyFormats || limits.min.height == limits.max.height) return;
+        walk.base.SetAoi(RectOf(0, 0, std::max(limits.min.width, 256), std::max(limits.min.height, 64)));
+        walk.base.SetTrigger(true);
+        for (int from = 0; from < 5; from++) {
+            SCOPED_TRACE(from);
+            walk.spy->untilOutage = from;
+            Attempt([&] { walk.base.SetExposure(3 + from); });
+            walk.spy->untilOutage = Spy::never;
+            walk.base.MoveAoi(0, (8 + from) * limits.positionStep.height);
+            const simulation::Readout moved = walk.simulated->GetReadout();
+            walk.base.SensorInitialize();
+            EXPECT_TRUE(walk.simulated->GetReadout() == moved);
+        }
     };
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
 }

@@ -201,7 +201,7 @@ void CDevice::EnterStandby()
 void CDevice::WakeFor(CCaptureEngine::RequestedCapture next, uint32_t wait)
 {
     capture.Check(next, wait);
-    Sensor().SetCameraStandby(false);
+    Sensor().PrepareCapture();
 }
 
 devicedriver::DeviceStatus CDevice::GetStatus() const

@@ -49,6 +49,12 @@ void CSensorBase::SetCameraStandby(bool on)
     ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });
 }
 
+void CSensorBase::PrepareCapture()
+{
+    SetCameraStandby(false);
+    chip->Settle();
+}
+
 void CSensorBase::CheckValues(const Settings &next)
 {
     Require(next.frameRate > 0 && next.exposure >= 0 && next.partial.lines > 0);
@@ -82,6 +88,7 @@ void CSensorBase::Apply(const Settings &next)
 
 void CSensorBase::WithTemporarySettings(const std::function<void()> &action)
 {
+    chip->Settle(); // first, as the rest of the camera has to hear of it
     const Board::Pause pause(owner);
     const Settings before = chip->Collect();
     temporary = true;

@@ -33,6 +33,7 @@ public:
         chip->Reprogram([] {}, sensor::Frames::KeepRunning);
     }
     void SetCameraStandby(bool on);
+    void PrepareCapture(); // ends standby, and writes again what a disturbance has cut off
     // The sensor is as it was when the camera was opened: neither started nor switched off since.
     bool IsUntouched() const { return untouched; }
     bool HasStandby() const { return chip->GetModel().supplies.hasStandby; }

@@ -74,6 +74,7 @@ void ProgrammedSensor::Restart()
         board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), Packet::ResumeClock);
     }
     powered = running = true;
+    unsettled.reset();
     layer->Announce(Frames::RestartLive, true);
 }
 
@@ -190,6 +191,7 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
 
 void ProgrammedSensor::Reprogram(const Settings &before, const std::function<void()> &change, Frames frames)
 {
+    frames = std::max(frames, unsettled.value_or(frames));
     const formats::LinePadding padding = Padding();
     std::optional<Board::CaptureBlocker> blocker;
     bool touched = false; // a refusal leaves chip and live picture alone
@@ -200,14 +202,34 @@ void ProgrammedSensor::Reprogram(const Settings &before, const std::function<voi
             if (frames == Frames::RestartLive || ShowsOtherImage(before) || Padding() != padding)
                 blocker.emplace(board);
             touched = true;
+            unsettled.reset(); // first, as the sequencer may record its sets anew, and settles before that
             CarryOut(frames);
             board.ResumeOrThrow(blocker.has_value());
         },
         [&] {
             Load(before);
             Resolve(frames);
-            if (touched) CarryOut(frames);
+            if (!touched) return;
+            const KEM_RETURN_CODE code = CodeOf([&] { CarryOut(frames); });
+            if (code != error::ioRequestFailed) return; // what is refused stays so, but a disturbance ends
+            unsettled = blocker ? Frames::RestartLive : frames;
+            SettleLater(500);
         });
+}
+
+void ProgrammedSensor::Settle()
+{
+    if (unsettled) Reprogram([] {}, Frames::KeepRunning);
+}
+
+// Live pictures may stand still until then. If it can't be done, it is tried ever more rarely, as each try
+// interrupts them. Of several tasks only the last one does something.
+void ProgrammedSensor::SettleLater(uint32_t wait)
+{
+    board.Post(wait, [=, this, own = ++lastTask] {
+        constexpr uint32_t longest = 3'600'000;
+        if (own == lastTask && !Attempt([this] { Settle(); })) SettleLater(std::min(2 * wait, longest));
+    });
 }
 
 void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames frames)
@@ -263,7 +285,8 @@ void ProgrammedSensor::SetProp(Prop prop, double value)
 
 void ProgrammedSensor::MoveBack(const Settings &before)
 {
-    Reprogram([&] { Load(before); }, Frames::Move);
+    Reprogram(
+        before, [&] { Load(before); }, Frames::Move);
 }
 
 void ProgrammedSensor::AdoptCameraSettings()

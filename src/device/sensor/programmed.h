@@ -38,6 +38,7 @@ public:
     void Attach(Layer &layer); // once, before anything else: sets the defaults
     void Restart();            // leaves the chip running with all that is set, whatever state it was in
     void SwitchOff();          // until the next restart changes are only kept
+    void Settle();             // writes again what a disturbance has cut off
 
     // Changes.
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
@@ -55,7 +56,8 @@ public:
     // The check runs while the new settings are in force, so that all limits are theirs, but before any of
     // them is written to the chip.
     void Apply(const Settings &next, const std::function<void()> &check);
-    // Returns to earlier settings that differ only in the area's place, in time and signal.
+    // Returns to earlier settings that differ only in the area's place, in time and signal. If this fails,
+    // they are in force all the same, and a disturbed chip gets them later.
     void MoveBack(const Settings &before);
     // For a chip that has loaded settings by itself: they replace those of the library.
     void AdoptCameraSettings();
@@ -118,9 +120,14 @@ private:
         const std::function<void()> &change, const std::function<void()> &look = [] {});
     void SwitchOn();
     bool ShowsOtherImage(const Setup &before) const;
+    void SettleLater(uint32_t wait); // ms
 
     Layer *layer = nullptr;
     bool powered = false, running = false;
+    // A disturbance has outlasted a change and its undoing, so the chip may have a part of each. To write all
+    // again, frames have to be treated at least like this.
+    std::optional<Frames> unsettled;
+    uint32_t lastTask = 0; // of those that settle it
 };
 
 // State is a plain struct with ==: what the family works out from the settings and has to remember. It is

@@ -184,6 +184,7 @@ void Mt9j001::Write(Frames frames)
     if (!state.triggered || frames != Frames::Move) return WriteHeld(batch);
     chip.Write(placeHold, 1);
     chip.Write(batch.registers);
+    chip.Write(holdChanges, 0); // a change that failed may have left it on
 }
 
 // ---- Picture
