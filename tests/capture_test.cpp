@@ -136,6 +136,7 @@ public:
     std::atomic<uint32_t> losses = 0;  // that each frame reports
     std::atomic<uint32_t> frames = 0;  // that came
     std::atomic<bool> reportsLate = false;
+    std::atomic<bool> confirmsStarts = true, losesStarts = false;
     std::atomic<bool> ignoresTriggers = false; // and answers as if it had taken them
     std::atomic<int> triggers = 0;
     std::optional<devicedriver::AreaHeader> header; // of each frame
@@ -153,7 +154,12 @@ public:
             if (ignoresTriggers) return status::success;
         }
         if (code == static_cast<uint32_t>(Request::Capture))
-            starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;
+            if (auto &request = *reinterpret_cast<CaptureRequest *>(buffer.data());
+                request.code == capture::start) {
+                starts++;
+                request.answer = capture::pending | capture::start;
+                if (losesStarts) return status::success;
+            }
         if (code == static_cast<uint32_t>(Request::ReadStatus)) {
             auto &header = *reinterpret_cast<StatusHeader *>(buffer.data());
             if (reportsLate) {
@@ -172,6 +178,14 @@ public:
             }
         }
         const Status status = DriverBetween::IoControl(code, buffer);
+        if (code == static_cast<uint32_t>(Request::ReadStatus) && !confirmsStarts) {
+            const uint32_t count = reinterpret_cast<StatusHeader *>(buffer.data())->filled;
+            auto *entries = reinterpret_cast<StatusEntry *>(buffer.data() + sizeof(StatusHeader));
+            for (StatusEntry &entry : std::span(entries, count))
+                if (entry::Name{entry.kind, entry.code} == entry::stateChanged &&
+                    entry.values[0] == capture::start)
+                    entry = {};
+        }
         if (code == static_cast<uint32_t>(Request::AnnounceSlots)) {
             const auto *entries = reinterpret_cast<SlotEntry *>(buffer.data() + sizeof(SlotListHeader));
             const uint32_t count = reinterpret_cast<SlotListHeader *>(buffer.data())->count;
@@ -558,6 +572,29 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     ASSERT_TRUE(Soon([&] { return driver.starts >= 2; }));
     const std::lock_guard lock(camera.handle);
     EXPECT_TRUE(camera.capture.IsLiveRequested());
+}
+
+// A driver that doesn't confirm a start may have begun all the same, or may never begin.
+TEST(ThreadsCapture, StopsWhatTheDriverDoesNotConfirm)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    DemandingDriver &driver = Connect(camera);
+    driver.confirmsStarts = false;
+    EXPECT_EQ(Live(camera, VX_DONT_WAIT), error::unspecified);
+    const uint32_t frames = driver.frames;
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(driver.frames, frames);
+
+    driver.confirmsStarts = true;
+    std::unique_lock application(camera.handle);
+    ASSERT_EQ(Live(camera, VX_WAIT), 0);
+    driver.losesStarts = true;
+    CCaptureEngine::CaptureBlocker{camera.capture}; // live pictures start again after it
+    driver.losesStarts = false;
+    const uint32_t before = camera.CountOf(CaptureEvent::Frame);
+    application.unlock();
+    EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::Frame) > before; }));
 }
 
 TEST(ThreadsCapture, GoesOnBehindALoosePlug)

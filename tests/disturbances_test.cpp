@@ -1,4 +1,4 @@
-// Cameras behind a bad cable: each request fails at the first try, and all goes as ever.
+// Cameras behind a bad cable. Mostly each request fails at the first try, and all goes as ever.
 #include "api/call.h"
 #include "cameraevents.h"
 #include "devicedriver/simulation/systemdriver.h"
@@ -12,9 +12,12 @@ namespace {
 
 enum Disturbance { None, LostRequest, LostAnswer };
 std::atomic<Disturbance> disturbance = None;
+constexpr int never = 1 << 30;
+std::atomic<int> untilOutage = never; // so many requests still pass, then none
 
 Status Pass(uint32_t code, std::span<std::byte> buffer, const auto &next)
 {
+    if (untilOutage-- <= 0) return status::ioError;
     thread_local uint32_t last = 0;
     const bool again = std::exchange(last, code) == code;
     if (again) last = 0;
@@ -134,16 +137,75 @@ TEST_P(ThreadsDisturbances, CostNothing)
     }
 }
 
-// A second trigger might bring a second picture. So the application learns that the first one failed.
-TEST_F(Disturbances, ATriggerIsSentOnce)
+// What a change and its undoing have left is written again, for live pictures and before single ones.
+class ThreadsOutages : public ThreadsDisturbances {};
+INSTANTIATE_TEST_SUITE_P(, ThreadsOutages,
+                         testing::Values("Sensor=9\nBoard=0x40\n", "Sensor=550\nBoard=0x84\n"));
+
+TEST_P(ThreadsOutages, EndWithTheSettingsFromBefore)
 {
-    Plug("Sensor=18\nBoard=0x40\n");
+    Plug(GetParam() + std::string("Picture=ramp\n"));
+    Open();
+    Watch(handle, VX_EVENT_IMAGE_READY);
+    const auto take = [this] {
+        char *memory;
+        int32_t id;
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        EXPECT_EQ(vx_GetActiveImageMem(handle, &memory, &id), 0);
+        return std::string(memory, 64 * 4096 * 4);
+    };
+    const std::string before = take();
+    constexpr int stopAlone = 1; // passes, and is confirmed when nobody waits any more
+    for (int from = stopAlone;; from += 13) {
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+        untilOutage = from;
+        const int code = vx_SetImageAOI(handle, 64, 64, 320, 240);
+        untilOutage = never;
+        if (!code) break;
+        constexpr int moreThanSlots = 100;
+        for (int i = 0; i < moreThanSlots; i++) ASSERT_EQ(Await(handle, VX_EVENT_IMAGE_READY), 0) << from;
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        EXPECT_TRUE(take() == before) << from;
+    }
+}
+
+// After each change of clock a running sequencer records its sets anew, with settings of their own.
+TEST_F(Disturbances, TheSequencerGoesOnAfterAnOutage)
+{
+    Plug("Sensor=567\nBoard=0x62\n");
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(Set<uint32_t>(vx_Sequencer, VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+    EXPECT_EQ(Set<uint64_t>(vx_Sequencer, VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_EXPOSURE), 0);
+    EXPECT_EQ(Set<uint32_t>(vx_Sequencer, VX_SEQUENCER_SET_FEATURE_ENABLED, 1), 0);
+    EXPECT_EQ(vx_Sequencer(handle, VX_SEQUENCER_STORE_SET, nullptr, 0), 0);
+    EXPECT_EQ(Set<uint32_t>(vx_Sequencer, VX_SEQUENCER_SET_CONFIGURING, 0), 0);
+    EXPECT_EQ(Set<uint32_t>(vx_Sequencer, VX_SEQUENCER_SET_RUNNING, 1), 0);
+    std::vector<uint32_t> clocks(Get<uint32_t>(vx_PixelClock, VX_PIXEL_CLOCK_GET_COUNT));
+    EXPECT_EQ(vx_PixelClock(handle, VX_PIXEL_CLOCK_GET_LIST, clocks.data(), 4 * clocks.size()), 0);
+    untilOutage = 3;
+    EXPECT_NE(Set(vx_PixelClock, VX_PIXEL_CLOCK_SET, clocks[0]), 0);
+    untilOutage = never;
+    EXPECT_EQ(Set(vx_PixelClock, VX_PIXEL_CLOCK_SET, clocks[1]), 0);
+    EXPECT_EQ(Get<uint32_t>(vx_PixelClock, VX_PIXEL_CLOCK_GET), clocks[1]);
+}
+
+// A second trigger might bring a second picture, and only the application knows what its own bytes do. So it
+// learns that the first try has failed.
+TEST_F(Disturbances, WhatActsEachTimeIsSentOnce)
+{
+    Plug("Sensor=387\nBoard=0x81\n");
     disturbance = LostRequest;
     Open();
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
     EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
     EXPECT_EQ(vx_ForceTrigger(handle), 0);
+
+    uint32_t own = 1;
+    const auto write = [&] { return vx_AccessAdapterCfg(1, VX_WRITE, VX_ADAPTER_RAW, &own, sizeof own); };
+    EXPECT_NE(write(), 0);
+    EXPECT_EQ(write(), 0);
 }
 
 } // namespace

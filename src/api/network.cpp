@@ -61,6 +61,9 @@ constexpr NetworkCommand deviceCommands[] = {
 // The record is written to only by a command that reads, and only when it has succeeded.
 void Send(const NetworkCommand &command, const NetworkHeader &receiver, std::span<std::byte> record)
 {
+    std::optional<SentOnce> once;
+    if (command.request == Request::WriteAdapter || command.request == Request::WriteDevice)
+        once.emplace(); // only the application knows what its bytes do each time
     if (command.form == Form::Fixed || command.form == Form::Empty) record = record.first(command.min);
     if (command.form == Form::Fixed || command.form == Form::Variable)
         return AskNetwork(command.request, receiver, record,

@@ -259,9 +259,13 @@ void CaptureControl::AwaitAnswer(const CaptureRequest &request)
         changed.wait_for(lock, stops ? stopLimit : requestLimit, [&] {
             return handled == request.number || complete == request.number || interrupted;
         });
+        const bool confirmed = handled == request.number || complete == request.number;
+        if (!confirmed) givenUp = request.number;
+        // The driver has taken the start, and may have begun. So this counts like a capture that could not be
+        // resumed: it is idle, but stopped before the next start.
+        if (!confirmed && request.code == capture::start) state = Suspended;
         Require(!interrupted, error::timeout);
-        Require(handled == request.number || complete == request.number,
-                stops ? error::timeout : error::unspecified);
+        Require(confirmed, stops ? error::timeout : error::unspecified);
         return;
     }
     handled = request.number;
@@ -287,18 +291,19 @@ void CaptureControl::OnRequestComplete(uint32_t number)
 // request. Such a message is ignored.
 bool CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
 {
-    bool endsByItself;
+    bool mayStartAgain;
     {
         std::lock_guard lock(mutex);
         if (number != sent && (handled == sent || complete == sent)) return false;
-        endsByItself = code == capture::stop && number == handled;
+        const bool endsByItself = code == capture::stop && number == handled;
         // A single capture that ends by itself runs until its frame is delivered: see OnRequestComplete.
         if (single && endsByItself) return false;
+        mayStartAgain = endsByItself || number == givenUp;
         handled = number;
         state = StateAfter(code, number);
     }
     changed.notify_all();
-    return endsByItself;
+    return mayStartAgain;
 }
 
 CaptureControl::State CaptureControl::StateAfter(uint32_t code, uint32_t number) const

@@ -196,7 +196,9 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 void CCaptureEngine::StopCapture()
 {
     frames.AwaitRest();
-    DropRequest();
+    const KEM_RETURN_CODE code = CodeOf([this] { DropRequest(); });
+    if (code == error::timeout) asked = {}; // the driver has taken the stop, and may still confirm it
+    Require(code == error::none, code);
     Attempt([this] { UsePendingTrigger(); });
 }
 
