@@ -390,7 +390,8 @@ VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
  * after the first frame, even if no image was free for it. VX_TIMED_OUT: no frame has come yet, but the
- * capture goes on. VX_QUERY returns 1 while live pictures come. */
+ * capture goes on; if the camera was unplugged, once it is back. VX_QUERY returns 1 until live pictures end,
+ * even while the camera is unplugged. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 enum { VX_FORCE_STOP = 0x4000 };
@@ -1991,7 +1992,7 @@ enum {
     VX_HOTPIXEL_BY_USER_LIST = 4,
     VX_HOTPIXEL_NOT_BY_SENSOR = 8, /* only a command */
 };
-/* Bits of the adaptive mode; 0 finds pixels once, and after each new area. */
+/* Bits of the adaptive mode; 0 finds pixels once, and after each new area, binning or subsampling. */
 enum {
     VX_ADAPTIVE_FIND_ALWAYS = 1,   /* finds pixels in every frame */
     VX_ADAPTIVE_CLUSTERS_ONCE = 2, /* also finds pixels that touch others, in further passes */
