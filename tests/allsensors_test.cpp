@@ -394,7 +394,10 @@ TEST_P(EverySensor, IsAsBeforeOnceAnOutageIsOver)
                 const KEM_RETURN_CODE code = CodeOf(take);
                 if (std::exchange(walk.spy->untilOutage, Spy::never) >= 0) break; // the step was over before
                 EXPECT_NE(code, error::none);
-                walk.base.PrepareCapture();
+                if (const auto task = std::exchange(walk.camera.posted, {}); task && from % 2)
+                    task();
+                else
+                    walk.base.PrepareCapture();
                 walk.ExpectAs(before);
             }
         }

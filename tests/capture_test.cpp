@@ -137,13 +137,15 @@ public:
     std::atomic<uint32_t> frames = 0;  // that came
     std::atomic<bool> reportsLate = false;
     std::atomic<bool> confirmsStarts = true, losesStarts = false;
-    std::atomic<bool> ignoresTriggers = false; // and answers as if it had taken them
+    std::atomic<bool> isOut = false, isOutAfterStart = false; // then each request fails
+    std::atomic<bool> ignoresTriggers = false;                // and answers as if it had taken them
     std::atomic<int> triggers = 0;
     std::optional<devicedriver::AreaHeader> header; // of each frame
 
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
         using namespace devicedriver;
+        if (isOut) return status::ioError;
         if (code == static_cast<uint32_t>(Request::Configure)) {
             Demand(entry::reclaim);
             if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(60s)) return status::timeout;
@@ -159,6 +161,7 @@ public:
                 starts++;
                 request.answer = capture::pending | capture::start;
                 if (losesStarts) return status::success;
+                if (isOutAfterStart) isOut = true;
             }
         if (code == static_cast<uint32_t>(Request::ReadStatus)) {
             auto &header = *reinterpret_cast<StatusHeader *>(buffer.data());
@@ -595,6 +598,22 @@ TEST(ThreadsCapture, StopsWhatTheDriverDoesNotConfirm)
     const uint32_t before = camera.CountOf(CaptureEvent::Frame);
     application.unlock();
     EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::Frame) > before; }));
+}
+
+TEST(ThreadsCapture, EndsWhatBeganWhileNothingReachedTheDriver)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    DemandingDriver &driver = Connect(camera);
+    driver.isOutAfterStart = true;
+    EXPECT_EQ(Live(camera, VX_DONT_WAIT), error::unspecified); // nor could it be stopped
+    driver.isOut = false;
+    EXPECT_TRUE(Soon([&] { return driver.frames > 0; }));
+    EXPECT_TRUE(Soon([&] {
+        const uint32_t frames = driver.frames;
+        std::this_thread::sleep_for(50ms);
+        return driver.frames == frames;
+    }));
 }
 
 TEST(ThreadsCapture, GoesOnBehindALoosePlug)

@@ -22,7 +22,8 @@ Status Pass(uint32_t code, std::span<std::byte> buffer, const auto &next)
     const bool again = std::exchange(last, code) == code;
     if (again) last = 0;
     if (disturbance == None || again) return next(buffer);
-    constexpr Request neverHalfDone[] = {Request::Capture, Request::ReadStatus, Request::AnnounceSlots,
+    constexpr Request neverHalfDone[] = {Request::Configure,     Request::Capture,
+                                         Request::ReadStatus,    Request::AnnounceSlots,
                                          Request::WithdrawSlots, Request::ExchangeFrames};
     if (disturbance == LostAnswer && !std::ranges::count(neverHalfDone, static_cast<Request>(code))) {
         std::vector<std::byte> arrived(buffer.begin(), buffer.end());

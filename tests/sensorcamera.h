@@ -21,11 +21,13 @@ struct Camera : sensor::Owner {
     void SetSoftwareColorGains(double red, double, double) override { redGain = red; }
     void BlockCapture() override { blocked++; }
     void UnblockCapture() noexcept override { blocked--; }
+    void Post(uint32_t, std::function<void()> task) override { posted = std::move(task); }
 
     uint32_t colorMode = 0, mirror = 0;
     sensor::PictureGeometry picture;
     double exposure = 0, frameRate = 0, redGain = 0;
     int suspended = 0, blocked = 0;
+    std::function<void()> posted; // the last task
 };
 
 // The ids and boards by which a row of the table of sensors is tested: a colour sensor on its usual board,

@@ -301,6 +301,8 @@ bool CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
         mayStartAgain = endsByItself || number == givenUp;
         handled = number;
         state = StateAfter(code, number);
+        // What begins so late may have a configuration that was undone since. So it has to start again.
+        if (number == givenUp && state == Running) state = Suspended;
     }
     changed.notify_all();
     return mayStartAgain;

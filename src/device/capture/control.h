@@ -25,7 +25,7 @@ public:
     virtual void ResumeFrames() = 0;
     virtual void OnStatus(devicedriver::entry::Name name) = 0;
     virtual void OnNotify() = 0;
-    // A while after RemindLater, or after the state has changed though nobody waited for that.
+    // A while after RemindLater, or after the state has changed though nobody waited for the change.
     virtual void OnReminder() = 0;
 };
 
@@ -75,7 +75,8 @@ private:
     void Push();
     uint32_t Request(uint32_t code, bool single = true);
     void AwaitAnswer(const devicedriver::CaptureRequest &request);
-    // True: nobody waited for this change, as when a live capture breaks off. So it may have to start again.
+    // True: nobody waited for this change, as when a live capture breaks off. So capture may have to start
+    // again.
     bool OnStateChanged(uint32_t code, bool single, uint32_t number);
     void StatusThread();
     void Dispatch(const devicedriver::StatusEntry &entry);
@@ -95,7 +96,7 @@ private:
     // The state that a request leads to, by its code and number.
     State StateAfter(uint32_t code, uint32_t number) const;
     uint32_t sent = 0, handled = 0, complete = 0; // numbers of requests
-    uint32_t givenUp = 0;                         // of one that the driver didn't confirm in time
+    uint32_t givenUp = 0;                         // the last request that the driver didn't confirm in time
     int suspensions = 0;
     bool interrupted = false;
 

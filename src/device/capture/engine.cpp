@@ -265,7 +265,12 @@ void CCaptureEngine::RestartOrRemind() noexcept
 
 void CCaptureEngine::OnReminder()
 {
-    ChangeOrUndo([this] { events.Post([this] { RestartOrRemind(); }); }, [this] { control.RemindLater(); });
+    const auto task = [this] {
+        // A start that has failed may have begun late.
+        if (asked.capture == RequestedCapture::Nothing) Attempt([this] { control.Stop(); });
+        RestartOrRemind();
+    };
+    ChangeOrUndo([&] { events.Post(task); }, [this] { control.RemindLater(); });
 }
 
 void CCaptureEngine::RestartIfWanted(bool blockedByCaller)

@@ -212,7 +212,8 @@ void ProgrammedSensor::Reprogram(const Settings &before, const std::function<voi
             if (!touched) return;
             const KEM_RETURN_CODE code = CodeOf([&] { CarryOut(frames); });
             if (code != error::ioRequestFailed) return; // what is refused stays so, but a disturbance ends
-            unsettled = blocker ? Frames::RestartLive : frames;
+            // The sequencer may have left something unsettled, too.
+            unsettled = std::max(blocker ? Frames::RestartLive : frames, unsettled.value_or(frames));
             SettleLater(500);
         });
 }

@@ -127,7 +127,7 @@ private:
     // A disturbance has outlasted a change and its undoing, so the chip may have a part of each. To write all
     // again, frames have to be treated at least like this.
     std::optional<Frames> unsettled;
-    uint32_t lastTask = 0; // of those that settle it
+    uint32_t lastTask = 0; // number of the last task that settles the chip
 };
 
 // State is a plain struct with ==: what the family works out from the settings and has to remember. It is
