@@ -261,9 +261,7 @@ void CaptureControl::AwaitAnswer(const CaptureRequest &request)
         });
         const bool confirmed = handled == request.number || complete == request.number;
         if (!confirmed) givenUp = request.number;
-        // The driver has taken the start, and may have begun. So this counts like a capture that could not be
-        // resumed: it is idle, but stopped before the next start.
-        if (!confirmed && request.code == capture::start) state = Suspended;
+        if (!confirmed && request.code == capture::start) state = StateAfter(request.code, request.number);
         Require(!interrupted, error::timeout);
         Require(confirmed, stops ? error::timeout : error::unspecified);
         return;
@@ -301,8 +299,6 @@ bool CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
         mayStartAgain = endsByItself || number == givenUp;
         handled = number;
         state = StateAfter(code, number);
-        // What begins so late may have a configuration that was undone since. So it has to start again.
-        if (number == givenUp && state == Running) state = Suspended;
     }
     changed.notify_all();
     return mayStartAgain;
@@ -311,7 +307,9 @@ bool CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
 CaptureControl::State CaptureControl::StateAfter(uint32_t code, uint32_t number) const
 {
     if (code == capture::stop || number == complete) return Stopped;
-    return code == capture::suspend ? Suspended : Running;
+    // The driver may begin what was given up, with a configuration that was undone since. So this counts like
+    // a capture that could not be resumed: it is idle, but stopped before the next start.
+    return code == capture::suspend || number == givenUp ? Suspended : Running;
 }
 
 void CaptureControl::RemindLater() noexcept
